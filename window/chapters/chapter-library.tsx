@@ -101,8 +101,8 @@ function useVisibleCount(listKey: string): [count: number, showMore: () => void]
 }
 
 /**
- * The search field. Its text is also in the URL, which is updated a moment later. React must not write that older text
- * back into the field while the user is typing, so the field has a `defaultValue` instead of a `value`.
+ * A search field that React doesn't control. `query` comes from the URL, which changes a moment after the text, so it
+ * would overwrite what the user has typed since.
  */
 function ChapterSearch({ query, onSearchChange }: Pick<LibraryView, 'query' | 'onSearchChange'>) {
   const field = useRef<HTMLInputElement>(null)

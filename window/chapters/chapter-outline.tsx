@@ -27,12 +27,12 @@ function scrollToChapterSection(id: string): void {
     ?.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
 }
 
-/** While scrolling, a section becomes active when its top is this close to the top of the visible area. */
+/** The outline highlights a section when its top is this close to the top of the visible area. */
 const ACTIVATION_DISTANCE_PX = 140
 
 /**
- * Returns the id of the section that the user is reading. `sectionIds` are separated by spaces: unlike a list, a string
- * only runs the effect again when the ids have changed.
+ * Returns the id of the section that the user is reading. Takes the ids as one string, separated by spaces, because a
+ * new array in each render would run the effect again.
  */
 function useActiveSectionId(sectionIds: string): string | undefined {
   const [activeId, setActiveId] = useState<string>()

@@ -31,7 +31,9 @@ export function ChapterPage({ month }: { month: MonthKey }) {
   )
 }
 
-/** Shows a message instead of the chapter. It appears with a delay, because most chapters are loaded before that. */
+/**
+ * A message that is shown instead of the chapter. It appears with a delay, because most chapters load faster than that.
+ */
 function ChapterStatus({ hasFailed, isUnavailable }: { hasFailed: boolean; isUnavailable: boolean }) {
   const isWaiting = !hasFailed && !isUnavailable
   let message = 'Preparing chapter…'
@@ -65,8 +67,8 @@ function ChapterBody({ period, document, citations }: ChapterBodyProps) {
         <div className="@container mx-auto max-w-[60rem] px-5 sm:px-8">
           {scenes.map((scene, index) => (
             <ChapterSceneSection
-              // Use the index as the key, because a chapter that is written again has scenes with new ids. The image
-              // editor of a scene would close if React replaced the scene.
+              // Don't use the id as the key. When the chapter is written again, its scenes get new ids. React would
+              // replace them, and close the image editor if it is open.
               key={index}
               scene={scene}
               period={period}

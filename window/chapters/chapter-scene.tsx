@@ -98,7 +98,7 @@ function ChapterScene({ scene, period, sceneIndex, citations }: ChapterSceneProp
   }
 }
 
-/** 'narrow' always is a single column. 'columns' are two columns if the page is wide enough. */
+/** `narrow` is one column. `columns` are two columns if the page is wide enough. */
 type TextFlow = 'narrow' | 'columns'
 
 interface ChapterParagraphsProps {

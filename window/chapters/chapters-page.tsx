@@ -11,7 +11,7 @@ const chaptersRoute = getRouteApi('/_app/synthesis')
 /** Shows the chapter of the month in the URL, or the library if the URL has no month. */
 export function ChaptersPage() {
   const month = chaptersRoute.useSearch({ select: ({ period }) => period })
-  // With another key, React creates a new page for each month, which is scrolled to the top.
+  // With the month as its key, React creates a new page for each month, so that it starts at the top.
   return month ? <ChapterPage key={month} month={month} /> : <Library />
 }
 
@@ -27,8 +27,8 @@ function Library() {
     .reverse()
 
   /**
-   * Changes the URL. With `replace`, the history gets no new entry. Otherwise Back would undo a search letter by
-   * letter.
+   * Changes the search parameters in the URL. `replace` adds no entry to the history, so that "Back" doesn't undo a
+   * search letter by letter.
    */
   const updateSearch = (changes: ChaptersSearch, replace: boolean) =>
     void navigate({ to: '/synthesis', search: ({ filter, q }) => ({ filter, q, ...changes }), replace })

@@ -1,6 +1,6 @@
 /**
- * Returns the 32-bit FNV-1a hash of a text's UTF-16 code units. Chapters derive their cover, layout and map from such
- * hashes. So these look the same on every device without being stored.
+ * Returns the 32-bit FNV-1a hash of a text. The cover, the layout and the map of a chapter are derived from such
+ * hashes, so they look the same on every device without being stored.
  */
 export function fnv1a32(text: string, seed = 0): number {
   let hash = FNV_OFFSET_BASIS ^ seed

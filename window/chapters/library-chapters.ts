@@ -25,7 +25,7 @@ export interface LibraryChapter {
   period: SynthesisPeriod
 }
 
-/** Returns undefined if the month has no chapter. */
+/** Returns what the library shows of a month's chapter, or undefined if the month has no chapter. */
 export function toLibraryChapter(
   period: SynthesisPeriod,
   state: SynthesisState | undefined,

@@ -14,7 +14,7 @@ export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
   async function syncNow() {
     setIsForcing(true)
     try {
-      await forceSync() // the sync status shows whether this has succeeded
+      await forceSync() // the sync status shows whether it has succeeded
     } finally {
       setIsForcing(false)
     }

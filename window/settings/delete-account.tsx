@@ -135,7 +135,7 @@ async function findPasswordError(password: string): Promise<string | undefined> 
   return error || 'Incorrect encryption password'
 }
 
-/** Deleting an account takes long if the backend has to delete thousands of images. */
+/** Milliseconds to wait for the backend, which may have to delete thousands of images. */
 const DELETION_TIMEOUT_MS = 60_000
 
 async function deleteRemoteAccount(): Promise<void> {

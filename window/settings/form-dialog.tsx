@@ -8,13 +8,13 @@ interface FormDialogProps {
   title: string
   description: string
   error?: string | undefined
-  /** Whether the action is running. The dialog can't be closed then. */
+  /** True while the action is running. The dialog can't be closed during this time. */
   isBusy?: boolean
   action: string
   busyAction?: string
   variant?: ButtonVariant
   canSubmit?: boolean
-  /** Replaces the "Cancel" button, which closes the dialog. */
+  /** The button that is shown instead of "Cancel". */
   back?: { label: string; run: () => void }
   onSubmit: (values: FormData) => void
   onClose: () => void

@@ -15,9 +15,9 @@ import {
   MultiSelectValue,
 } from '../ui/multi-select.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/select.tsx'
-import { useDisplayNameField } from './display-name-field.ts'
 import { SettingsGroup, SettingsRow } from './settings-group.tsx'
 import { spellcheckerLanguages } from './spellchecker-languages.ts'
+import { useDisplayNameField } from './use-display-name-field.ts'
 
 export function GeneralSection() {
   return (

@@ -1,6 +1,6 @@
 import type { SettingsSection } from '../search-params.ts'
 
-/** The event that opens the settings. Only the layout of the unlocked journal listens to it. */
+/** The event that opens the settings. Only the unlocked journal listens to it, so it does nothing on other screens. */
 export const OPEN_SETTINGS_EVENT = 'app:open-settings'
 
 export interface OpenSettingsDetail {

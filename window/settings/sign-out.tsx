@@ -69,7 +69,8 @@ export function SignOut() {
 }
 
 /**
- * Counts unsynced entries, chat messages and images. Most other data is derived from these and can be created again.
+ * Counts the entries, chat messages and images that aren't synced yet. Most other data is derived from them, and can be
+ * created again.
  */
 async function findUnsyncedData(): Promise<UnsyncedData> {
   const [result, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])

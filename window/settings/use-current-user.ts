@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react'
 import { getBackendClient } from '../account/session/backend-client.ts'
 
 /**
- * Asks the backend which user is signed in. The user is null while this isn't known, for example offline.
- * `isUnavailable` says whether the backend can't be reached; when it changes, the hook tries again.
+ * Returns the signed-in user. The user is null while the backend can't be reached. When `isUnavailable` changes, the
+ * hook asks the backend again.
  */
 export function useCurrentUser(isUnavailable: boolean): { user: User | null; isLoading: boolean } {
   const [response, setResponse] = useState<{ user: User | null }>()

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { Grainient } from '../../ui/grainient/grainient.tsx'
 import { chapterCover } from './cover.ts'
 
-/** Sets the CSS variable that the class `cover-text` needs: the dark colour behind the text on a cover. */
+/** Returns a style with the dark colour behind the text on a cover. The CSS class `cover-text` needs it. */
 export function coverInkStyle(chapterId: string): CSSProperties {
   return { '--cover-ink': chapterCover(chapterId).palette.ink } as CSSProperties
 }

@@ -18,7 +18,7 @@ const createPalette = (base: string, light: string, accent: string, ink: string)
   ink,
 })
 
-/** Each chapter uses a fixed position in this list. If you change the order, chapters get other colours. */
+/** Don't change the order or the number of palettes, or existing chapters get other colours. */
 const chapterCoverPalettes = [
   createPalette('#e63168', '#ffd568', '#ff824a', '#62132f'),
   createPalette('#5034d9', '#fa8cca', '#8371ff', '#221361'),
@@ -45,7 +45,10 @@ export function chapterCover(chapterId: string): ChapterCover {
   return { palette, gradient: createGradient(chapterId, palette) }
 }
 
-/** Derives each parameter from other bits of the hashes, so that the parameters differ independently of each other. */
+/**
+ * Derives the gradient from the chapter's id. Each parameter uses other bits of a hash, so that they vary
+ * independently.
+ */
 function createGradient(chapterId: string, palette: CoverPalette): Partial<GrainientParameters> {
   const shapeHash = fnv1a32(`shape:${chapterId}`)
   const textureHash = fnv1a32(`texture:${chapterId}`)

@@ -58,8 +58,8 @@ interface ImagePlaceholderProps {
 }
 
 /**
- * Shown in place of an image that is loading or unavailable. In a gallery, an invisible button that opens the image
- * covers it, so the "Retry" button has to be above that.
+ * Shown in place of an image that is loading or unavailable. The "Retry" button has a higher `z-index`, because the
+ * gallery covers each image with an invisible button that opens it.
  */
 export function ImagePlaceholder({ isLoading, errorMessage, onRetry }: ImagePlaceholderProps) {
   const retry = (event: MouseEvent) => {

@@ -27,7 +27,8 @@ interface SceneGalleryEditorProps {
   gallery: ChapterGallery
   title: string
   /**
-   * The button that gets the focus when the editor closes. A new layout may have replaced the button that opened it.
+   * The button that gets the focus when the editor closes. This is a ref, because saving another layout can replace the
+   * button.
    */
   finalFocus: RefObject<HTMLElement | null>
   onClose: () => void
@@ -219,7 +220,7 @@ function AvailableImages({ images, hasFailed, onRetry, selected, onAdd, onRemove
   if (images.length === 0) return <p className="text-ink-soft">No linked images are available.</p>
 
   const selectedIds = new Set(selected.map(({ attachmentId }) => attachmentId))
-  // An image that belongs to several moments is listed several times.
+  // `images` contains an image several times if it belongs to several moments.
   const uniqueImages = images.filter(({ id }, index) => images.findIndex((other) => other.id === id) === index)
   return (
     <div className="grid grid-cols-2 gap-x-6 gap-y-7 sm:grid-cols-3">

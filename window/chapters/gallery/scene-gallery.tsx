@@ -179,7 +179,10 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   )
 }
 
-/** Returns a style that gives an element the proportions of the image, as large as fits into an area of 4:3. */
+/**
+ * Returns a style for an element with the proportions of the image, which is as large as possible within an area of
+ * 4:3.
+ */
 function fitIntoFrame({ width, height }: { width: number; height: number }): CSSProperties {
   const imageRatio = width / height
   const frameRatio = 4 / 3

@@ -25,7 +25,9 @@ export function resolveSceneGallery(
   }
 }
 
-/** Returns the images that the user had chosen for scenes that no longer exist since the chapter was written again. */
+/**
+ * Returns the images that the user has chosen for scenes which no longer exist, because the chapter was written again.
+ */
 export function findGalleriesWithoutScene({ scenes, galleryEdits = [] }: ChapterDocument): ChapterGalleryEdit[] {
   const idsInScenes = new Set(scenes.map(({ galleryEditId }) => galleryEditId))
   return galleryEdits.filter(({ id, gallery }) => !idsInScenes.has(id) && gallery.images.length > 0)
@@ -33,7 +35,7 @@ export function findGalleriesWithoutScene({ scenes, galleryEdits = [] }: Chapter
 
 export interface GalleryItem {
   image: ChapterImage
-  /** Undefined while the details are loading, and if the image no longer belongs to its moment. */
+  /** Undefined while the details are loading, and if the image no longer belongs to the moment. */
   details: ChapterImageCandidate | undefined
 }
 

@@ -61,8 +61,8 @@ interface NodeButtonProps {
 }
 
 /**
- * An invisible button above a node of the SVG drawing. SVG has no buttons. Another element with `role="button"` would
- * not get the focus back when the dialog that it has opened closes.
+ * An invisible HTML button over a node of the SVG drawing. An SVG element can't be a real button, and would not get the
+ * focus back when the dialog that it opens is closed.
  */
 function NodeButton({ position, radius, label, onOpen, onHighlight }: NodeButtonProps) {
   return (

@@ -31,7 +31,7 @@ const THREAD_RADIUS = { min: 4.5, max: 14, scale: 1.45, exponent: 2.2 }
 const FULL_TURN = 2 * Math.PI
 const UPWARDS = -Math.PI / 2
 const TO_THE_LEFT = Math.PI
-/** Positions that are turned by this angle, one after the other, are spread evenly around the start of the spiral. */
+/** Each position on the spiral is turned by this angle from the previous one. This spreads the positions evenly. */
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 const SPIRAL_STEPS = 180
 const SPIRAL_RADIUS = 7
@@ -73,7 +73,7 @@ function findThreadsWithMostLinks(threads: ThreadNode[], links: ConnectionLink[]
   return sortedThreads.slice(0, MAX_THREADS)
 }
 
-/** Returns a function that tells how many links a thread has. */
+/** Returns a function that returns how many links a thread has. */
 function createLinkCounter(links: ConnectionLink[]): (thread: ThreadNode) => number {
   const counts = new Map<string, number>()
   for (const { source } of links) counts.set(source, (counts.get(source) ?? 0) + 1)
@@ -109,7 +109,8 @@ function placeThreadsOnEllipse(threads: ThreadNode[], links: ConnectionLink[]): 
 }
 
 /**
- * Returns a larger radius for a larger `value`. `max` and `min` are the largest and the smallest value of all threads.
+ * Returns the radius of a thread, which grows with `value`. `max` and `min` are the largest and the smallest value of
+ * all threads.
  */
 export function threadNodeRadius(value: number, max: number, min: number): number {
   const areAllEqual = max === min
@@ -131,8 +132,8 @@ function placeMomentsNearThreads(
 }
 
 /**
- * Returns a position around the middle of the threads. If there is only one, the position is on its side towards the
- * centre.
+ * Returns a position around the middle of the threads. With a single thread, the position is on the side of the thread
+ * that faces the centre of the map.
  */
 function findPositionNearThreads(momentId: string, threads: Point[]): Point {
   const middle = {

@@ -54,8 +54,8 @@ export function useDisplayNameField() {
 }
 
 /**
- * Saves a value when it hasn't changed for a while, when the component is removed, and before the journal closes. Null
- * means that there is nothing to save. Returns a function that saves without a delay.
+ * Saves `unsavedValue` when it hasn't changed for a while, when the component is removed, and before the journal
+ * closes. Does nothing if it is null. Returns a function that saves it immediately.
  */
 function useDelayedSave(unsavedValue: string | null, save: (value: string) => Promise<void>): () => void {
   const saveNow = useRef(async () => {})
@@ -78,8 +78,8 @@ function useDelayedSave(unsavedValue: string | null, save: (value: string) => Pr
 }
 
 /**
- * Returns a function that calls `save`, but never twice at the same time. While a value is being saved, only the newest
- * of the following values waits to be saved next.
+ * Returns a function that saves one value at a time. If it is called several times while a value is being saved, only
+ * the newest of these values is saved afterwards.
  */
 function createSerialSaver<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
   let waiting: { value: Value } | null = null
