@@ -2,23 +2,25 @@ import { build } from 'esbuild'
 import { build as buildWindow } from 'vite'
 import { buildIcons } from './window/icons.mjs'
 
-// Everything that Node.js runs is bundled, which halves each start. Of the packages, only those with hundreds of files that every
-// start or every analysed day reads come along: the native ones can't, and the rest is loaded when it is needed.
-const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
-const otherPackagesStayOutside = {
+// Our own code for Node.js is bundled, which halves the time of each start. Most packages are loaded from
+// `node_modules` when they are needed. These are bundled, too, because they consist of hundreds of files and are needed
+// at each start or for each analysed day.
+const BUNDLED_PACKAGES = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
+const loadOtherPackagesAtRuntime = {
   name: 'other-packages-stay-outside',
   setup({ onResolve }) {
     onResolve({ filter: /^[^./#]/ }, ({ path, importer, kind }) => {
-      const isWanted = kind === 'entry-point' || bundled.test(path) || importer.includes('node_modules')
-      const comesAlong = isWanted && path !== 'ws' // which loads modules of Node.js in a way that no bundle can
-      return comesAlong ? undefined : { path, external: true }
+      const isWanted = kind === 'entry-point' || BUNDLED_PACKAGES.test(path) || importer.includes('node_modules')
+      // `ws` loads modules of Node.js in a way that doesn't work in a bundle.
+      const isBundled = isWanted && path !== 'ws'
+      return isBundled ? undefined : { path, external: true }
     })
   },
 }
 
 const programs = [
   'main/index.ts',
-  'main/program.ts', // beside the one that loads it, since it finds everything else from there
+  'main/program.ts', // must be in the same folder as index.js, because it finds other files by their relative paths
   'shell/spelling-worker.ts',
   'workers/analysis/index.ts',
   'workers/attachments/index.ts',
@@ -37,7 +39,7 @@ await Promise.all([
     format: 'esm',
     target: 'node20',
     mainFields: ['module', 'main'],
-    plugins: [otherPackagesStayOutside],
+    plugins: [loadOtherPackagesAtRuntime],
     sourcemap: true,
     logLevel: 'warning',
   }),
@@ -47,7 +49,9 @@ await Promise.all([
   buildIcons('dist/icons'),
 ])
 
-/** What runs in a page before the page's own scripts. The desktop layer hands it over as text. */
+/**
+ * Builds a script that runs in a page before the page's own scripts. The main process sends its text to the browser.
+ */
 function buildPageScript(entry, options) {
   return build({
     entryPoints: [entry],

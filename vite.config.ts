@@ -2,8 +2,11 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 
-/** The script knows whether it is day or night in the window. Painted before it, a dark page would begin with a flash. */
-const paintAfterScript: Plugin = {
+/**
+ * Makes the browser run the page's script before it shows anything. The script sets the dark or light theme, so a dark
+ * page would otherwise begin with a white flash.
+ */
+const runScriptBeforePainting: Plugin = {
   name: 'paint-after-script',
   transformIndexHtml: {
     order: 'post',
@@ -15,9 +18,9 @@ export default defineConfig({
   root: 'window',
   base: './',
   publicDir: 'art',
-  plugins: [react(), tailwindcss(), paintAfterScript],
+  plugins: [react(), tailwindcss(), runScriptBeforePainting],
   build: { outDir: '../dist/window', emptyOutDir: true, target: 'chrome130', chunkSizeWarningLimit: 1500 },
-  // The page stands under a private https origin, but hears of changes from here.
+  // The page's own URL isn't the one of this server, so it needs the server's address to be notified of changes.
   server: {
     host: '127.0.0.1',
     port: 5173,

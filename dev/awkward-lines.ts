@@ -1,9 +1,9 @@
 /**
- * Lines as people write them, each with signs that a program may take for its own. Whatever way they go, typed, pasted, stored,
- * shown elsewhere or exported, they come out as they went in.
+ * Lines that people may write in a journal, with characters that also have a meaning in Markdown or HTML. Tests type,
+ * paste, store, show and export these lines, and expect the same text back.
  */
 export const AWKWARD_LINES = [
-  // Dates and other numbers that begin no list
+  // Dates and numbers that don't begin a list
   '24. 12. 2026 Heiligabend bei Oma',
   '24. 12. 2026. Badnjak',
   '1. 1. 2027 Neujahr',
@@ -21,7 +21,7 @@ export const AWKWARD_LINES = [
   // Angle brackets
   'Dear <Ana>, I fixed the <footer> and a List<string>',
   'if a<b and c>d then stop <!-- never -->',
-  // Paths, code and addresses
+  // Paths, code and URLs
   'C:\\_temp\\*new and /home/_old_/a.txt',
   'snake_case and other_case, AT&T &copy; &amp;',
   'https://example.org/a_b_c?d=*e*&f=~g~',
@@ -36,7 +36,10 @@ export const AWKWARD_LINES = [
   '3. במאי <ירד גשם> 2*3*4',
 ]
 
-/** Words in bold type with a blank, a sign or a letter of another script at their edge, as an entry stores them. */
+/**
+ * Lines with bold parts, as an entry stores them. Markdown can't easily express them, because the bold part begins or
+ * ends with a space or punctuation, or in the middle of a word.
+ */
 export const BOLD_EDGES = [
   ['I was', { bold: ' very' }, ' happy'],
   ['I was ', { bold: 'very ' }, 'happy'],

@@ -11,8 +11,8 @@ export interface BuiltPage {
 }
 
 /**
- * One HTML file of the window in a real browser. Key presses, focus, sizes and the history pass through a page there in
- * steps that imitations of a browser run as one.
+ * Builds an HTML file of `window/` and serves it to a real browser. Use this to test key presses, focus, sizes and the
+ * browser's history, because simulated browsers behave differently there.
  */
 export async function startBuiltPage(file: string): Promise<BuiltPage> {
   const folder = await mkdtemp(join(tmpdir(), 'orvale-page-'))

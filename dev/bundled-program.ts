@@ -3,8 +3,8 @@ import { basename, join } from 'node:path'
 import { build } from 'esbuild'
 
 /**
- * For a program that a test starts again and again: it begins in a fraction of the time that its source takes. Answers where
- * it lies until this process ends.
+ * Bundles a program into one file, and returns its path. Use this if a test starts a program often, because the bundle
+ * starts much faster than the source. The file is deleted when this process exits.
  */
 export async function bundleProgram(source: string): Promise<string> {
   const program = join(import.meta.dirname, '../dist/test-programs', `${basename(source, '.ts')}-${process.pid}.js`)

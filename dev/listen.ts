@@ -4,47 +4,52 @@ import type { AddressInfo, Socket } from 'node:net'
 import { homedir, userInfo } from 'node:os'
 
 /**
- * Whether a request comes from this user, and names this machine by one of its own names. A page on the web can give a name of
- * its own this machine's address, and would otherwise count as coming from here.
+ * Returns whether a request was sent by this user, and to `localhost` or `127.0.0.1`. Other host names are refused,
+ * because any website can let its own host name point to this machine (DNS rebinding).
  */
 export function isFromHere({ headers: { host = '' }, socket }: IncomingMessage): boolean {
-  const isOwnUser = owners.get(socket) ?? isOwn(socket.remotePort, socket.localPort)
-  owners.set(socket, isOwnUser)
+  const isOwnUser = ownershipCache.get(socket) ?? isOwnPort(socket.remotePort, socket.localPort)
+  ownershipCache.set(socket, isOwnUser)
   return isOwnUser && /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
 }
 
-/** Looked up once a connection, since that takes some milliseconds. */
-const owners = new WeakMap<Socket, boolean>()
+/**
+ * Whether a connection belongs to this user. Looking this up takes some milliseconds, so it is done once for each
+ * connection.
+ */
+const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Whether this user has opened a port of this machine, or from it a connection to another. Whoever else has an account here
- * could sign in to the services, or take their place and be sent the journal. Where the system doesn't tell, all are trusted.
+ * Returns false if another user of this computer has opened a port. With `connectedTo`, returns false if another user
+ * has opened the connection from `port` to that port. Other users must not use the local services, nor replace them and
+ * receive the journal. Only Linux tells who has opened a connection. On other systems, the result is always true.
  */
-export function isOwn(port = 0, connectedTo = 0): boolean {
+export function isOwnPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
   const end = (ofPort: number) => `:${ofPort.toString(16).toUpperCase().padStart(4, '0')} `
   const socket = new RegExp(`${end(port)}\\w+${end(connectedTo)}(?:\\S+ +){4}(\\d+)`, 'g')
-  const sockets = SOCKETS.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
-  // Root reads everything anyway, and hands on what a browser outside of a virtual machine asks.
+  const sockets = SOCKET_TABLES.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
+  // Trust root, who can read all files anyway. On a virtual machine, root also forwards the requests of the host's
+  // browser.
   const trusted = [0, process.getuid?.()]
   return [...sockets.join('').matchAll(socket)].every(([, user]) => trusted.includes(Number(user)))
 }
 
-/** Most programs open sockets for both versions of the protocol at once, and such ones stand only in the second. */
-const SOCKETS = ['/proc/net/tcp', '/proc/net/tcp6']
-
 /**
- * In every answer of the local services, whose they are. The home folder belongs to it, since their data lies there: the
- * tests have one of their own, which they remove.
+ * Linux's lists of all connections. Most programs accept IPv4 and IPv6 with the same socket, which is only in the
+ * second list.
  */
-export const USER_HEADER = 'x-orvale-local-service'
-export const THIS_USER = encodeURIComponent(`${nameOfUser()} (${homedir()})`)
+const SOCKET_TABLES = ['/proc/net/tcp', '/proc/net/tcp6']
 
-function nameOfUser(): string {
+/** The header in which the local services send `THIS_USER` with each response. */
+export const USER_HEADER = 'x-orvale-local-service'
+export const THIS_USER = encodeURIComponent(`${getUserName()} (${homedir()})`)
+
+function getUserName(): string {
   try {
     return userInfo().username
   } catch {
-    return `${process.getuid?.()}` // in a container, a user may be a mere number
+    return `${process.getuid?.()}` // in a container, a user may have an id but no name
   }
 }
 
@@ -53,7 +58,7 @@ export interface Listening {
   close(): Promise<void>
 }
 
-/** Opens a server to this machine alone. Port 0 takes any free one. */
+/** Starts a server that only this machine can reach. Use port 0 for any free port. */
 export async function listen(server: Server, port: number): Promise<Listening> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

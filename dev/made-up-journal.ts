@@ -1,4 +1,4 @@
-/** What the empty journal of the tests and the ten-year one have in common. */
+/** Creates and opens the journal files that tests and benchmarks use. */
 
 import { createHash, randomUUID } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
@@ -12,7 +12,10 @@ import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { getDbDir, getDbPath } from '#main/paths.ts'
 import { moveIntoTestHome, testDatabaseKeyHex } from './test-user.ts'
 
-/** Opens a copy of a made-up journal's file as this process's own. Answers how to close it. */
+/**
+ * Copies a journal file into a temporary home folder, and opens the copy in this process. Returns a function that
+ * closes and deletes the copy.
+ */
 export function openCopy(journal: string): () => void {
   const leaveHome = moveIntoTestHome()
   mkdirSync(getDbDir(), { recursive: true })
@@ -25,21 +28,27 @@ export function openCopy(journal: string): () => void {
   }
 }
 
-/** Migrating takes longer than copying a migrated file, so one is kept in the system's temporary folder. */
+/**
+ * Returns the path of an empty journal file that has all tables. The file is kept in the system's temporary folder,
+ * because copying it is faster than running all migrations again.
+ */
 export function emptyJournal(): string {
   const schema = JSON.stringify([MIGRATIONS, SPEED_INDEXES])
   const path = join(tmpdir(), `orvale-empty-journal-${createHash('sha256').update(schema).digest('hex').slice(0, 16)}`)
   if (existsSync(path)) return path
-  const unfinished = `${path}.${randomUUID()}`
-  const connection = openEncryptedDatabase(unfinished, testDatabaseKeyHex())
+  const temporaryPath = `${path}.${randomUUID()}`
+  const connection = openEncryptedDatabase(temporaryPath, testDatabaseKeyHex())
   runMigrations(connection, MIGRATIONS)
   for (const statement of SPEED_INDEXES) connection.exec(statement)
   connection.close()
-  renameSync(unfinished, path)
+  renameSync(temporaryPath, path)
   return path
 }
 
-/** Takes a row's values by their names. Records call a column "legacy_…" where the journal itself says only "…". */
+/**
+ * Returns an SQL statement that inserts a row. It has a named placeholder for each value. The types of some rows have
+ * fields that begin with "legacy_", but the names of their columns don't.
+ */
 export function insertStatement(table: string, row: object): string {
   const fields = Object.keys(row)
   const columns = fields.map((field) => field.replace('legacy_', ''))

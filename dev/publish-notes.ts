@@ -1,4 +1,4 @@
-/** "npm run notes [file]" publishes release notes for this version on the local backend, which has to run. */
+/** `npm run notes [file]` publishes the release notes of this version on the local backend, which must be running. */
 
 import { APP_VERSION } from '#config/environment.ts'
 import { readReleaseNotes } from './release-notes.ts'

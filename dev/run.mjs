@@ -1,5 +1,5 @@
-// The commands of "./orvale". Each first brings the machine into the state it needs, and is quick when nothing is to be done.
-// Plain JavaScript, since it has to run before any package is installed.
+// The commands of `./orvale`. Each command first installs and builds what is missing. This file is JavaScript and not
+// TypeScript, because it must run before any package is installed.
 
 import { fork, spawn, spawnSync } from 'node:child_process'
 import {
@@ -17,59 +17,72 @@ import {
 import { homedir } from 'node:os'
 import { basename, delimiter, dirname, join, resolve } from 'node:path'
 
-const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
+const SOURCE_FOLDERS = [
+  'backend',
+  'bridge',
+  'config',
+  'db',
+  'dev',
+  'main',
+  'services',
+  'shared',
+  'shell',
+  'window',
+  'workers',
+]
 
-/** The local backend's database takes most of it. */
-const ROOM_AT_FIRST = 200e6
+/** Free disk space that the first start needs, in bytes. Most of it is for the local backend's database. */
+const REQUIRED_DISK_SPACE = 200e6
 
 const commands = { start, test, dev }
 const command = commands[process.argv[2]]
-if (!command) stop('Usage: ./orvale start | ./orvale test | ./orvale dev')
+if (!command) exitWithError('Usage: ./orvale start | ./orvale test | ./orvale dev')
 requireNode()
 await command()
 
 async function start() {
-  requireHome()
-  prepare()
-  await open({ ORVALE_USE_BUILT_RENDERER: '1' })
+  requireUsableHome()
+  installAndBuild()
+  await openProgram({ ORVALE_USE_BUILT_RENDERER: '1' })
 }
 
-/** For work on a screen: the page follows its source while the program runs. */
+/** Opens the program with a page that reloads when its source changes. */
 async function dev() {
-  requireHome()
-  prepare()
+  requireUsableHome()
+  installAndBuild()
   const { createServer } = await import('vite')
   const page = await createServer()
-  process.removeAllListeners('SIGTERM') // its own answer would end this process while the program still saves
+  process.removeAllListeners('SIGTERM') // Vite's listener would end this process while the program is still saving
   await page.listen()
-  await open({ ORVALE_USE_BUILT_RENDERER: '0' })
+  await openProgram({ ORVALE_USE_BUILT_RENDERER: '0' })
   await page.close()
 }
 
-function prepare() {
-  const hasPackages = arePackagesInstalled() && fitsThisNode()
-  // Whoever has to install something by hand should hear it at once.
+function installAndBuild() {
+  const hasPackages = arePackagesInstalled() && canLoadDatabase()
+  // First check what the user may have to install by hand, because installing the packages takes long.
   if (!hasPackages) requireNpm()
   installBrowser()
   if (!hasPackages) installPackages()
   build()
 }
 
-async function open(surroundings) {
+async function openProgram(extraEnv) {
   const backend = await startServices()
   const app = spawn(process.execPath, ['dist/node/main/index.js', ...process.argv.slice(3)], {
     stdio: 'inherit',
     env: {
       ...process.env,
       ORVALE_DEVELOPMENT: '1',
-      ...surroundings,
+      ...extraEnv,
       ORVALE_LOCAL_SUPABASE_KEY: backend.publishableKey,
     },
   })
-  // On Windows the terminal tells the program by itself, and a signal from here would end it before it has saved.
-  const passOn = process.platform === 'win32' ? () => {} : (signal) => app.kill(signal)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, passOn)
-  process.on('exit', () => app.kill()) // without its services it would turn to whoever takes their place
+  // On Windows, Ctrl+C reaches the program directly, and `kill` would end the program before it has saved.
+  const forwardSignal = process.platform === 'win32' ? () => {} : (signal) => app.kill(signal)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, forwardSignal)
+  // Without its local services, the program could send data to another program that takes their ports.
+  process.on('exit', () => app.kill())
   const code = await new Promise((resolve) => app.on('exit', (exitCode, signal) => resolve(signal ? 1 : exitCode)))
   backend.stop()
   process.exitCode = code
@@ -77,92 +90,105 @@ async function open(surroundings) {
 
 async function test() {
   await requireFreePort()
-  prepare()
-  run('npm', ['run', '--silent', 'check'])
-  run('npm', ['run', '--silent', 'types'])
-  run('npm', ['run', '--silent', 'unit'])
-  run('npm', ['run', '--silent', 'journeys'])
+  installAndBuild()
+  runOrExit('npm', ['run', '--silent', 'check'])
+  runOrExit('npm', ['run', '--silent', 'types'])
+  runOrExit('npm', ['run', '--silent', 'unit'])
+  runOrExit('npm', ['run', '--silent', 'journeys'])
 }
 
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  // What builds the page refuses those in between.
+  // Vite doesn't support the versions in between.
   if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return
-  stop(`Orvale needs Node.js 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
+  exitWithError(`Orvale needs Node.js 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
 }
 
-/** The tests would use the local services of an open journal, and switch them off. */
+/** Exits if Orvale is running. The tests would use its local services, and simulate failures there. */
 async function requireFreePort() {
   const answer = await fetch('http://127.0.0.1:54321').catch(() => null)
   if (!answer) return
   const user = answer.headers.get('x-orvale-local-service')
-  const who = user ? `Orvale is open for ${decodeURIComponent(user)}` : 'Another program uses port 54321'
-  stop(`${who}, and the tests need its place. Quit it, then run this again.`)
+  const portUser = user ? `Orvale is open for ${decodeURIComponent(user)}` : 'Another program uses port 54321'
+  exitWithError(`${portUser}, and the tests need its place. Quit it, then run this again.`)
 }
 
-/** The journal lies there, and the local backend's data. What fails later for want of room or rights says neither. */
-function requireHome() {
+/**
+ * Exits if the journal and the backend's data can't be stored in the home folder. A full disk or missing permissions
+ * would cause less clear errors later.
+ */
+function requireUsableHome() {
   const home = homedir()
   const backend = join(home, '.local', 'share', 'orvale-local-backend')
-  const isSudo = process.env.SUDO_USER && process.getuid?.() === 0 // and not "sudo -u ada"
+  const isSudo = process.env.SUDO_USER && process.getuid?.() === 0 // false for "sudo -u ada"
   if (isSudo && statSync(backend, { throwIfNoEntry: false })?.uid !== 0)
-    stop('Run this without sudo: your journal lies in the home folder of whoever starts Orvale.')
+    exitWithError('Run this without sudo: your journal lies in the home folder of whoever starts Orvale.')
   try {
     mkdirSync(dirname(backend), { recursive: true })
     accessSync(dirname(backend), constants.W_OK)
   } catch {
-    stop(`Orvale keeps your journal in your home folder, and can't write there: ${home}`)
+    exitWithError(`Orvale keeps your journal in your home folder, and can't write there: ${home}`)
   }
   const { bavail, bsize } = statfsSync(home)
-  if (!existsSync(backend) && bavail * bsize < ROOM_AT_FIRST)
-    stop(`Orvale needs 200 MB of room in your home folder: ${home}`)
+  if (!existsSync(backend) && bavail * bsize < REQUIRED_DISK_SPACE)
+    exitWithError(`Orvale needs 200 MB of room in your home folder: ${home}`)
 }
 
-/** The packages follow the lock file. Some are compiled here, which takes a minute or two on a new machine. */
+/** Installs the packages that the lock file names. Some of them must be compiled, which takes a minute or two. */
 function installPackages() {
   console.log('Installing packages. The first time, this takes a few minutes.')
-  const compiler = onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
-  // Its warnings are about packages that ask for a newer Node.js than they need.
-  const wishes = ['--no-fund', '--no-audit', '--loglevel=error', '--engine-strict=false']
-  // Somebody's own settings may leave out what builds Orvale, and what compiles its database.
-  const all = ['--include=dev', '--include=optional', '--ignore-scripts=false']
-  const isDone = attempt('npm', ['ci', ...wishes, ...all], { ...compiler, ...ownHeaders() })
-  // Without a network, some versions of npm end as if all had gone well.
-  if (isDone && arePackagesInstalled()) return
-  const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !onPath(name))
-  if (missing.length === 0) stop('Not all packages could be installed. Is this machine online? Then run this again.')
-  stop(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
+  const compilerEnv = findProgram('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
+  // Hide npm's warnings about packages that ask for a newer Node.js than they need.
+  const quietOptions = ['--no-fund', '--no-audit', '--loglevel=error', '--engine-strict=false']
+  // The user's own npm settings may exclude development packages or install scripts. Building Orvale needs both.
+  const completeInstallOptions = ['--include=dev', '--include=optional', '--ignore-scripts=false']
+  const hasSucceeded = tryToRun('npm', ['ci', ...quietOptions, ...completeInstallOptions], {
+    ...compilerEnv,
+    ...nodeHeadersEnv(),
+  })
+  // Some versions of npm report success even if there is no network, so check the result.
+  if (hasSucceeded && arePackagesInstalled()) return
+  const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !findProgram(name))
+  if (missing.length === 0)
+    exitWithError('Not all packages could be installed. Is this machine online? Then run this again.')
+  exitWithError(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
 Install that (on Debian and its relatives: sudo apt install python3 build-essential), then run this again.`)
 }
 
-/** An older one, such as Debian's 9.2, can't read the lock file, and says that there is none. */
+/** Exits if npm is missing or too old. Older versions, such as Debian's 9.2, can't read the lock file. */
 function requireNpm() {
   const { stdout } = spawnSync('npm', ['--version'], { encoding: 'utf8', shell: process.platform === 'win32' })
-  if (!stdout) stop("Orvale needs npm, which isn't installed. It comes with Node.js from https://nodejs.org.")
+  if (!stdout) exitWithError("Orvale needs npm, which isn't installed. It comes with Node.js from https://nodejs.org.")
   if (Number.parseInt(stdout, 10) >= 10) return
-  stop(`Orvale needs npm 10 or newer; this is ${stdout.trim()}. "sudo npm install -g npm@10" brings it.`)
+  exitWithError(`Orvale needs npm 10 or newer; this is ${stdout.trim()}. "sudo npm install -g npm@10" brings it.`)
 }
 
-/** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
-function ownHeaders() {
+/**
+ * Returns the setting with which npm compiles packages with the header files of this Node.js. If there are none, npm
+ * downloads them.
+ */
+function nodeHeadersEnv() {
   const prefix = dirname(dirname(process.execPath))
   return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {}
 }
 
 function arePackagesInstalled() {
-  const record = join('node_modules', '.package-lock.json') // npm writes it last
-  if (!existsSync(record)) return false
-  const packagesIn = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
-  const installed = packagesIn(record)
-  // A copied folder can have the record of another one.
-  const isThere = (path, version) => installed[path]?.version === version && existsSync(path)
-  return Object.entries(packagesIn('package-lock.json')).every(
-    ([path, { version, optional }]) => !path || optional || isThere(path, version),
+  const installedPackagesFile = join('node_modules', '.package-lock.json') // npm writes this file last
+  if (!existsSync(installedPackagesFile)) return false
+  const readPackages = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
+  const installed = readPackages(installedPackagesFile)
+  // If `node_modules` was copied, this file may list packages that are missing, so also look for their folders.
+  const isInstalled = (path, version) => installed[path]?.version === version && existsSync(path)
+  return Object.entries(readPackages('package-lock.json')).every(
+    ([path, { version, optional }]) => !path || optional || isInstalled(path, version),
   )
 }
 
-/** The database is compiled for the Node.js that installs it. After another one was installed, that can't load it. */
-function fitsThisNode() {
+/**
+ * Returns whether this version of Node.js can load the database package, which was compiled for the version that
+ * installed it.
+ */
+function canLoadDatabase() {
   const database = resolve('node_modules/better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node')
   try {
     process.dlopen({ exports: {} }, database)
@@ -172,27 +198,31 @@ function fitsThisNode() {
   }
 }
 
-/** Orvale's window is drawn by an installed browser of the Chromium family. */
+/**
+ * Checks that there is a browser of the Chromium family, which shows Orvale's window. Installs Chromium if this process
+ * may do that.
+ */
 function installBrowser() {
-  const chosen = process.env.ORVALE_BROWSER
-  if (chosen) {
-    if (!existsSync(chosen)) stop(`ORVALE_BROWSER names a browser that isn't there: ${chosen}`)
+  const chosenBrowser = process.env.ORVALE_BROWSER
+  if (chosenBrowser) {
+    if (!existsSync(chosenBrowser)) exitWithError(`ORVALE_BROWSER names a browser that isn't there: ${chosenBrowser}`)
     return
   }
   if (process.platform !== 'linux') return
   const browsers = JSON.parse(readFileSync('shell/browsers-on-linux.json', 'utf8'))
-  const found = browsers.map(onPath).filter(Boolean)
-  if (found.some((path) => !isSnap(path))) return
-  const byHand = 'Orvale needs Chromium, Chrome, Edge or Brave. Install one, or name it in ORVALE_BROWSER.'
-  if (found.length > 0) stop(`${byHand}\nThe Chromium that is here is a snap, which can't open Orvale's folder.`)
-  if (process.getuid?.() !== 0 || !onPath('apt-get')) stop(byHand)
+  const installedBrowsers = browsers.map(findProgram).filter(Boolean)
+  if (installedBrowsers.some((path) => !isSnap(path))) return
+  const browserAdvice = 'Orvale needs Chromium, Chrome, Edge or Brave. Install one, or name it in ORVALE_BROWSER.'
+  if (installedBrowsers.length > 0)
+    exitWithError(`${browserAdvice}\nThe Chromium that is here is a snap, which can't open Orvale's folder.`)
+  if (process.getuid?.() !== 0 || !findProgram('apt-get')) exitWithError(browserAdvice)
   console.log('Installing Chromium.')
   const env = { DEBIAN_FRONTEND: 'noninteractive' }
-  run('apt-get', ['update', '-qq'], env)
-  run('apt-get', ['install', '-y', '-qq', 'chromium'], env)
+  runOrExit('apt-get', ['update', '-qq'], env)
+  runOrExit('apt-get', ['install', '-y', '-qq', 'chromium'], env)
 }
 
-/** As Ubuntu's own Chromium is, or what starts it. */
+/** Returns whether a program is a snap or a script that starts one, such as Ubuntu's Chromium. */
 function isSnap(path) {
   const program = realpathSync(path)
   return (
@@ -201,35 +231,38 @@ function isSnap(path) {
   )
 }
 
-/** Builds only when a source file has another time than at the last build. Not a later one: the clock may have been wrong. */
+/**
+ * Builds the program if any source file has changed since the last build. Compares the sum of all modification times.
+ * Looking only for newer files would miss changes if the clock was wrong.
+ */
 function build() {
-  const stamp = join('dist', '.built')
+  const stampFile = join('dist', '.built')
   const rootFiles = readdirSync('.').filter((name) => /\.(ts|mjs|json)$/.test(name))
-  const sources = String(sumOfTimes([...SOURCES, ...rootFiles]))
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return
+  const sources = String(sumModificationTimes([...SOURCE_FOLDERS, ...rootFiles]))
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources) return
   const started = Date.now()
-  run(process.execPath, ['build.mjs'])
-  writeFileSync(stamp, sources)
+  runOrExit(process.execPath, ['build.mjs'])
+  writeFileSync(stampFile, sources)
   console.log(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.`)
 }
 
-function sumOfTimes(paths) {
+function sumModificationTimes(paths) {
   let sum = 0
   for (const path of paths) {
     if (!existsSync(path)) continue
     const info = statSync(path)
     sum += Math.round(info.mtimeMs)
-    if (info.isDirectory()) sum += sumOfTimes(readdirSync(path).map((name) => join(path, name)))
+    if (info.isDirectory()) sum += sumModificationTimes(readdirSync(path).map((name) => join(path, name)))
   }
   return sum
 }
 
-/** The stand-ins for the hosted services. They end by themselves when this process is gone. */
+/** Starts the local services, which replace the hosted ones. They end by themselves when this process ends. */
 function startServices() {
   const child = fork('dist/node/dev/services.js', { stdio: 'inherit' })
   return new Promise((resolve) => {
-    // Where they could not go on, they have said why.
-    child.on('exit', (code) => (code ? process.exit(1) : stop('The local services ended.')))
+    // If the code isn't 0, the services have already printed the reason.
+    child.on('exit', (code) => (code ? process.exit(1) : exitWithError('The local services ended.')))
     child.on('message', ({ ready, publishableKey }) => {
       if (!ready) return
       resolve({
@@ -243,26 +276,27 @@ function startServices() {
   })
 }
 
-function run(program, args, env) {
-  if (!attempt(program, args, env)) process.exit(1)
+function runOrExit(program, args, env) {
+  if (!tryToRun(program, args, env)) process.exit(1)
 }
 
-/** Answers whether it ended well. */
-function attempt(program, args, env = {}) {
+/** Runs a program, and returns whether it succeeded. */
+function tryToRun(program, args, env = {}) {
   const { status, error } = spawnSync(program, args, {
     stdio: 'inherit',
     env: { ...process.env, ...env },
-    shell: process.platform === 'win32' && program === 'npm', // a script there; a shell would split the path of Node.js
+    // On Windows, npm is a script, which needs a shell. A shell would split the path of Node.js at its spaces.
+    shell: process.platform === 'win32' && program === 'npm',
   })
-  if (error?.code === 'ENOENT') stop(`Orvale needs ${program}, which isn't installed.`)
-  if (error) stop(`${program} can't be run: ${error.message}`)
+  if (error?.code === 'ENOENT') exitWithError(`Orvale needs ${program}, which isn't installed.`)
+  if (error) exitWithError(`${program} can't be run: ${error.message}`)
   return status === 0
 }
 
-/** Answers where the program lies. */
-function onPath(name) {
-  const places = (process.env.PATH ?? '').split(delimiter).map((directory) => join(directory, name))
-  return places.find((path) => {
+/** Returns the path of an installed program, or undefined if it isn't installed. */
+function findProgram(name) {
+  const possiblePaths = (process.env.PATH ?? '').split(delimiter).map((directory) => join(directory, name))
+  return possiblePaths.find((path) => {
     try {
       accessSync(path, constants.X_OK)
       return true
@@ -272,7 +306,7 @@ function onPath(name) {
   })
 }
 
-function stop(message) {
+function exitWithError(message) {
   console.error(message)
   process.exit(1)
 }

@@ -3,85 +3,102 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
-import { OpenElsewhereError } from './backend/database.ts'
-import { Refusal } from './backend/exchange.ts'
+import { OpenOnOtherComputerError } from './backend/database.ts'
+import { startHttpServer } from './backend/http-server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
+import { HttpError } from './backend/request.ts'
 import { type Backend, startBackend } from './backend/server.ts'
 import { DEFAULT_SWITCHES } from './backend/switches.ts'
-import { openWeb } from './backend/web.ts'
-import { isOwn, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
+import { isOwnPort, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
- * What stands in for the hosted services on this machine: the backend on port 54321 and the AI proxy on port 8787. Started by
- * "./orvale start", they end with it; started by hand, with Ctrl-C.
+ * Starts the local services, which replace the hosted ones during development: the backend on port 54321 and the AI
+ * service on port 8787. If `./orvale` has started them, they end together with it. Otherwise, end them with Ctrl+C.
  */
 
-/** Outside the application's own folder, which signing out deletes. */
-const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
+/**
+ * The folder for the backend's data. It isn't in the application's own folder, because signing out deletes that one.
+ */
+const DATA_DIR = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
-// The application may start while the database is being opened: its first question waits for that. Making the database, at
-// the very first start, can take longer than the application waits. And while another user's program holds the place of the AI
-// service, it must not start at all.
-const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
-/** A short start may have ended, which `disconnect` tells of below. */
+// Tells `./orvale` to start the application as soon as the backend's port is open. The first request of the application
+// then waits for the database. There are two exceptions:
+//
+// - At the very first start, creating the database can take longer than the application waits for a response.
+// - If another user's program has taken the port of the AI service, the application would send the journal to that
+//   user.
+const reportReady = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
+/** Sending fails if `./orvale` has already ended. The "disconnect" event handles that. */
 const ignoreFailure = () => {}
-const onListening = existsSync(DATA) ? () => isOwn(8787) && announce() : undefined
+const onListening = existsSync(DATA_DIR) ? () => isOwnPort(8787) && reportReady() : undefined
 
-// The terminal may be closed while Orvale goes on. What is printed then is lost, and nothing else.
+// Printing fails if the terminal was closed while Orvale is running. Ignore that.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
-const modelServer = readSettings()
-let ending = false
+const modelServer = readModelServerOrExit()
+let isShuttingDown = false
 let services = await openServices()
 
 async function openServices(): Promise<Listening[]> {
-  const backend = await startOrFind(54321, openBackend)
-  // Only the process that holds the backend can read its access tokens. It has the AI service too.
-  const aiProxy = await startOrFind(8787, 'readToken' in backend ? () => startAiService(backend.readToken) : undefined)
+  const backend = await startOrFindService(54321, openBackend)
+  // Only the process that runs the backend can check access tokens, so it must also run the AI service.
+  const aiProxy = await startOrFindService(
+    8787,
+    'readToken' in backend ? () => startAiService(backend.readToken) : undefined,
+  )
   console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
-  if (!('readToken' in backend)) void takeOverFrom(backend.url)
+  if (!('readToken' in backend)) void startServicesAfterOthersEnd(backend.url)
   return [backend, aiProxy]
 }
 
-/** Where its data is damaged, or the disk full, the journal beside it still opens, as it does without a connection. */
+/**
+ * Starts the backend. If its data can't be opened, starts a server that responds to all requests with an error. The
+ * journal can then still be used, as without an internet connection.
+ */
 async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
   try {
-    return await startBackend({ dataDir: DATA, confirmsAtOnce: true, onListening, print: console.log })
+    return await startBackend({ dataDir: DATA_DIR, autoConfirmEmails: true, onListening, print: console.log })
   } catch (error) {
-    if (isPortRefused(error)) throw error
-    if (error instanceof OpenElsewhereError) {
+    if (isPortUnavailable(error)) throw error
+    if (error instanceof OpenOnOtherComputerError) {
       console.error(error.message)
       process.exit(1)
     }
-    console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?
+    console.error(`The local backend can't open its data in ${DATA_DIR} (${error}). Is the disk full?
 Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
-    const web = await openWeb(54321, DEFAULT_SWITCHES, console.log)
-    web.open(() => Promise.reject(new Refusal(503, { message: 'The local backend has no data' })))
-    return { ...web, readToken: () => 'invalid' }
+    const httpServer = await startHttpServer(54321, DEFAULT_SWITCHES, console.log)
+    httpServer.startAnswering(() => Promise.reject(new HttpError(503, { message: 'The local backend has no data' })))
+    return { ...httpServer, readToken: () => 'invalid' }
   }
 }
 
-/** Of two starts in the same moment, the one that brought the services may be the one that ends. */
-async function takeOverFrom(url: string) {
-  while ((await userOfServices(url)) === THIS_USER) await wait(500)
-  if (!ending) services = await openServices()
+/**
+ * Waits until the local services of another start have ended, and then starts them in this process. This is for two
+ * starts of Orvale at the same moment: the one with the services may end first.
+ */
+async function startServicesAfterOthersEnd(url: string) {
+  while ((await getUserOfServices(url)) === THIS_USER) await wait(500)
+  if (!isShuttingDown) services = await openServices()
 }
 
 /**
- * Whose local services answer there, if any do. Asked while the lines above still wait for the services, so no constant could
- * hold it. This path answers also while a switch keeps all others silent.
+ * Returns the user whose local services run at a URL, or null if there are none. Paths under "/dev/" respond even while
+ * the backend simulates a failure.
  */
-async function userOfServices(url: string): Promise<string | null> {
+async function getUserOfServices(url: string): Promise<string | null> {
   const user = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).then(
     (answer) => answer.headers.get(USER_HEADER),
     () => null,
   )
-  // Another user's program may give itself our name.
-  return user === THIS_USER && !isOwn(Number(new URL(url).port)) ? null : user
+  // Another user's program may send this user's name, so also check who has opened the port.
+  return user === THIS_USER && !isOwnPort(Number(new URL(url).port)) ? null : user
 }
 
-/** Before anything is started: a journal must not go where nobody meant it to. */
-function readSettings(): ModelServer | null {
+/**
+ * Reads the settings for a model server from the environment variables. If they are wrong, exits before anything is
+ * started, because the journal could be sent to the wrong server.
+ */
+function readModelServerOrExit(): ModelServer | null {
   try {
     return readModelServer(process.env)
   } catch (error) {
@@ -91,7 +108,10 @@ function readSettings(): ModelServer | null {
   }
 }
 
-/** Loaded only now: what it opens sealed requests with takes longer to load than the whole backend, for which the start waits. */
+/**
+ * Loads the AI service only now, because its decryption library takes longer to load than the whole backend. The
+ * application waits for the backend.
+ */
 async function startAiService(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
   const keepsLog = process.env.ORVALE_AI_TRACE === '1'
@@ -101,23 +121,23 @@ async function startAiService(readToken: Backend['readToken']) {
 }
 
 /**
- * A second start uses the services of the first, which name their user in every answer while they are open. Another user's
- * would keep this one's account in a home folder where it is lost. Those of a start that is just ending need a moment to give
- * the port back.
+ * Starts a service. If the same user has already started it, returns the running one. If another user has started it,
+ * exits: that service would store this user's account in the other user's home folder. Tries for 5 seconds, because a
+ * service that is just ending still uses the port.
  */
-async function startOrFind<Service extends Listening>(
+async function startOrFindService<Service extends Listening>(
   port: number,
   start?: () => Promise<Service>,
 ): Promise<Service | Listening> {
   const url = `http://127.0.0.1:${port}`
-  const patience = Date.now() + 5000
-  while (Date.now() < patience) {
+  const deadline = Date.now() + 5000
+  while (Date.now() < deadline) {
     try {
       if (start) return await start()
     } catch (error) {
-      if (!isPortRefused(error)) throw error
+      if (!isPortUnavailable(error)) throw error
     }
-    const user = await userOfServices(url)
+    const user = await getUserOfServices(url)
     if (user === THIS_USER) return { url, close: async () => {} }
     if (user) {
       console.error(`Orvale is open already for ${decodeURIComponent(user)}. Quit it there first, then run this again.`)
@@ -129,25 +149,29 @@ async function startOrFind<Service extends Listening>(
   process.exit(1)
 }
 
-/** Mostly another program has it. Windows also keeps some for itself, others after each restart. */
-function isPortRefused(error: unknown): boolean {
+/**
+ * Returns whether a service couldn't open its port. Usually another program uses it. Windows also reserves some ports
+ * for itself, and other ones after each restart.
+ */
+function isPortUnavailable(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).syscall === 'listen'
 }
 
-async function end() {
-  if (ending) return
-  ending = true
+async function shutDown() {
+  if (isShuttingDown) return
+  isShuttingDown = true
   await Promise.all(services.map((service) => service.close()))
   process.exit()
 }
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 if (process.send) {
-  // Ctrl-C reaches every process of the terminal, but the application may still have something to save.
+  // Ctrl+C ends all processes of the terminal. Ignore it here, because the application may still be saving. This
+  // process ends together with `./orvale`.
   for (const signal of SIGNALS) process.on(signal, () => {})
-  process.on('disconnect', end)
-  if (process.connected) announce()
-  else void end() // a short start has come and gone meanwhile
+  process.on('disconnect', shutDown)
+  if (process.connected) reportReady()
+  else void shutDown() // `./orvale` has already ended
 } else {
-  for (const signal of SIGNALS) process.on(signal, end)
+  for (const signal of SIGNALS) process.on(signal, shutDown)
 }

@@ -1,4 +1,4 @@
-/** What a run of the tests leaves in the temporary folder goes with it. */
+/** Gives each test run a temporary folder of its own, and deletes it after the tests. */
 
 import { mkdtempSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
@@ -10,7 +10,8 @@ let folder: string
 export function setup() {
   folder = mkdtempSync(join(tmpdir(), 'orvale-'))
   process.env.TMPDIR = folder
-  // Windows takes the home folder from here, and a test that changes only HOME would empty the developer's own journal.
+  // On Windows, this variable sets the home folder. Without it, a test that changes only HOME would delete the
+  // developer's own journal.
   process.env.USERPROFILE = folder
 }
 

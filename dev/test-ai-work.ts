@@ -1,8 +1,6 @@
 /**
- * For tests of background work that asks the AI: an empty journal for each, in a program that is online, and the local service
- * with the log of what it was asked.
- *
- *     const service = await useTestAiWork()
+ * Prepares tests of background work that uses the AI. Each test begins with an empty journal, and the program is
+ * online. Returns the local AI service, which keeps a log of its requests.
  */
 
 import { afterAll, afterEach, beforeEach, vi } from 'vitest'
@@ -18,7 +16,8 @@ import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { type AiProxy, startAiProxy } from './ai-proxy/server.ts'
 import { useTestJournal } from './test-journal.ts'
 
-// Its process has a test of its own. Each day starts one, which from source takes seconds of a busy machine.
+// Run this code in the process of the test, and not in a worker. Starting a worker for each analysed day would take
+// seconds on a busy machine. The worker has a test of its own.
 vi.mock('#main/analysis/moment-preparation.ts', async () => {
   const { prepareMaterialization } = await import('#workers/analysis/prepare-materialization.ts')
   return { prepareMomentsInWorker: prepareMaterialization }
@@ -36,7 +35,7 @@ export async function useTestAiWork(): Promise<AiProxy> {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
     recomputeAppState()
   })
-  // The test's own hooks run before this one, and end its work.
+  // Vitest runs the test's own hooks before this one. They have already stopped the background work.
   afterEach(() => {
     analysisRequestPolicy.resume()
     service.reset()

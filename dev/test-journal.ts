@@ -1,13 +1,4 @@
-/**
- * A real, encrypted, empty journal for each test of a file:
- *
- *     useTestJournal()
- *
- *     test('…', () => {
- *       const entry_id = addRow('entries', { entry_date: '2026-03-01' })
- *       addRow('moments', { entry_id, name: 'A walk' })
- *       …
- */
+/** Opens an empty, encrypted journal for each test of a file: */
 
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach } from 'vitest'
@@ -26,10 +17,10 @@ export function useTestJournal() {
   afterEach(() => close())
 }
 
-/** Opens an empty journal and answers how to close it. */
+/** Opens an empty journal. Returns a function that closes and deletes it. */
 export const openTestJournal = () => openCopy(emptyJournal())
 
-/** Inserts a synced row with what the test says of it and something sensible for the rest. Answers its id. */
+/** Inserts a row and returns its id. Required columns that the test doesn't set get a default value. */
 export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Tables[Table]>): string {
   const id = randomUUID()
   const synced = (SYNCED_TABLES as readonly string[]).includes(table)

@@ -10,12 +10,12 @@ export const TEST_USER_ID = '7d9b3c52-0f4e-4a61-9d5b-6a3f0c8e2b17'
 
 export const testDek = () => Buffer.alloc(32, 'a key for made-up journals only')
 
-/** Opens the database file of every made-up journal. */
+/** The key of all test databases, in hexadecimal form. */
 export const testDatabaseKeyHex = () => deriveDatabaseKeyHex(testDek())
 
 /**
- * Gives this process a home folder of its own, in which the test user has unlocked the key but no journal lies yet.
- * Answers how to leave it, after which the folder is gone.
+ * Gives this process a temporary home folder. The test user is signed in and their key is unlocked, but there is no
+ * journal yet. Returns a function that deletes the folder and restores the old home folder.
  */
 export function moveIntoTestHome(): () => void {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
@@ -27,12 +27,12 @@ export function moveIntoTestHome(): () => void {
   return () => {
     clearDEK()
     rmSync(home, { recursive: true, force: true })
-    restore('HOME', HOME)
-    restore('USERPROFILE', USERPROFILE)
+    restoreVariable('HOME', HOME)
+    restoreVariable('USERPROFILE', USERPROFILE)
   }
 }
 
-function restore(name: string, value: string | undefined) {
+function restoreVariable(name: string, value: string | undefined) {
   if (value === undefined) delete process.env[name]
   else process.env[name] = value
 }

@@ -1,5 +1,5 @@
 /**
- * The built application in a real browser, with the local services beside it and a home folder that no one else uses:
+ * Runs the built application in a real browser, with its own local services and a temporary home folder:
  *
  *     const orvale = useApplication()
  *
@@ -8,8 +8,8 @@
  *       await orvale.restart()
  *       …
  *
- * Each test goes on where the one before it ended, and fails when the page had an error. What runs is the last build, so
- * build before (`npm run build`).
+ * Each test continues where the previous one has ended, and fails if the page had an error. Run `npm run build` first,
+ * because the tests use the last build.
  */
 
 import { type ChildProcess, fork, type Serializable, spawn } from 'node:child_process'
@@ -27,15 +27,18 @@ import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 
 const BACKEND = 'http://127.0.0.1:54321'
 const AI_SERVICE = 'http://127.0.0.1:8787'
-const START_PATIENCE_MS = 30_000
+const START_TIMEOUT_MS = 30_000
 
-/** They serve one home folder. A second application shares those of the first, which is the last to end. */
+/**
+ * The local services have fixed ports, so they run only once. A second application uses those of the first one, which
+ * ends last.
+ */
 let sharedServices: Services | null = null
 
 export function useApplication(): Application {
   const application = new Application()
   beforeAll(() => application.start())
-  // The terminal shows their whole text.
+  // These are only the kinds of the errors. Their full texts are printed in the terminal.
   afterEach(() => expect(application.takePageErrors()).toEqual([]))
   afterAll(async () => {
     await application.quit()
@@ -53,15 +56,15 @@ export class Application {
   #browser: Browser | null = null
   #port = 0
   #page: Page | null = null
-  #readRecords = 0
+  #checkedLogLines = 0
 
-  /** The window's page; another one after each start. */
+  /** The page in the window. It is another object after each start. */
   get page(): Page {
     if (!this.#page) throw new Error('The application is not running')
     return this.#page
   }
 
-  /** Of the main process, which started all others. */
+  /** The id of the main process. */
   get processId(): number {
     if (!this.#program?.pid) throw new Error('The application is not running')
     return this.#program.pid
@@ -69,16 +72,16 @@ export class Application {
 
   async start(): Promise<void> {
     sharedServices ??= this.#services = await startServices(this.home)
-    this.#port = await freePort()
-    this.#program = this.#spawn()
-    await this.findWindow()
+    this.#port = await findFreePort()
+    this.#program = this.#spawnProgram()
+    await this.connectToWindow()
   }
 
-  #spawn(...args: string[]): ChildProcess {
+  #spawnProgram(...args: string[]): ChildProcess {
     return spawn(process.execPath, ['dist/node/main/index.js', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
-        ...environment(this.home),
+        ...createEnv(this.home),
         ORVALE_USE_BUILT_RENDERER: '1',
         ORVALE_LOCAL_SUPABASE_KEY: sharedServices?.publishableKey,
         ORVALE_BROWSER_ARGS: `--headless --screen-info={1200x800} --remote-debugging-port=${this.#port}`,
@@ -86,67 +89,76 @@ export class Application {
     })
   }
 
-  /** Also after the browser died and the program has opened another window. */
-  async findWindow(): Promise<void> {
-    const address = `http://127.0.0.1:${this.#port}`
-    // Playwright holds every page that opens while it is there, which can hold up the program's own line to it for ever.
-    await patiently(async () => {
-      const targets = (await (await fetch(`${address}/json/list`)).json()) as { url: string }[]
+  /** Connects to the program's window. Call this again after the page, the browser or the window was replaced. */
+  async connectToWindow(): Promise<void> {
+    const devtoolsUrl = `http://127.0.0.1:${this.#port}`
+    // Connect Playwright only when the window is open. Playwright stops each page that opens while it is connected,
+    // which can block the program's own connection to the browser forever.
+    await retryUntilSuccess(async () => {
+      const targets = (await (await fetch(`${devtoolsUrl}/json/list`)).json()) as { url: string }[]
       if (!targets.some(({ url }) => url.startsWith(PAGE_ORIGIN))) throw new Error('The window did not open')
     })
-    this.#browser = await chromium.connectOverCDP(address)
-    this.#page = await patiently(() => this.#findPage())
+    this.#browser = await chromium.connectOverCDP(devtoolsUrl)
+    this.#page = await retryUntilSuccess(() => this.#findWindowPage())
   }
 
-  /** The page's process dies, and the program brings the page back. */
+  /** Crashes the page, and waits until the program has reloaded it. */
   async crashPage(): Promise<void> {
-    const line = await this.page.context().newCDPSession(this.page)
-    await line.send('Inspector.enable')
-    const isBack = new Promise<void>((resolve) => line.once('Inspector.targetReloadedAfterCrash', () => resolve()))
-    line.send('Page.crash').catch(() => {})
-    await isBack // Playwright would wait for a dead page for ever
-    await this.findWindow()
+    const devtools = await this.page.context().newCDPSession(this.page)
+    await devtools.send('Inspector.enable')
+    const hasReloaded = new Promise<void>((resolve) =>
+      devtools.once('Inspector.targetReloadedAfterCrash', () => resolve()),
+    )
+    devtools.send('Page.crash').catch(() => {})
+    await hasReloaded // Playwright's own functions would wait forever for the crashed page.
+    await this.connectToWindow()
   }
 
   readLog(): string {
     return readFileSync(join(this.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
   }
 
-  /** The errors that the program has logged of its page since the last call. A test that provokes some takes them itself. */
+  /**
+   * Returns the page errors that the program has logged since the last call. After each test, there must be none left.
+   * So a test that causes errors on purpose has to call this itself.
+   */
   takePageErrors(): string[] {
-    const records = this.readLog().split('\n')
-    const errors = records.slice(this.#readRecords).filter((record) => record.includes('Error in the page'))
-    this.#readRecords = records.length
+    const logLines = this.readLog().split('\n')
+    const errors = logLines.slice(this.#checkedLogLines).filter((line) => line.includes('Error in the page'))
+    this.#checkedLogLines = logLines.length
     return errors
   }
 
-  /** Starts the program once more beside itself, and answers how that ended. */
-  async startAgain(...args: string[]): Promise<number | null> {
-    const [code] = await once(this.#spawn(...args), 'exit')
+  /** Starts the program a second time while it is running. Returns the exit code of the second process. */
+  async startSecondInstance(...args: string[]): Promise<number | null> {
+    const [code] = await once(this.#spawnProgram(...args), 'exit')
     return code
   }
 
-  #findPage(): Page {
+  #findWindowPage(): Page {
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
     const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (!page) throw new Error('The window did not open')
-    // Without a listener Playwright itself answers the question of a closing page, and lets it go.
+    // With a listener, dialogs stay open. Otherwise, Playwright would confirm that the page may close.
     page.on('dialog', () => {})
     return page
   }
 
-  /** Lets the program save and end by itself. While it analyses a day or writes a chapter it would ask back. */
+  /**
+   * Quits the program normally, so that it can save. Before that, waits until it no longer analyses or writes a
+   * chapter, because it would ask the user for a confirmation.
+   */
   async quit(): Promise<void> {
-    const patienceEnds = Date.now() + START_PATIENCE_MS
-    for (let calm = 0; calm < 2 && Date.now() < patienceEnds; ) {
-      const isWorking = await this.#page?.evaluate<boolean>(IS_WORKING).catch(() => false)
-      calm = isWorking ? 0 : calm + 1
-      await sleep(200) // a chapter is begun a moment after the last analysis
+    const deadline = Date.now() + START_TIMEOUT_MS
+    for (let idleChecks = 0; idleChecks < 2 && Date.now() < deadline; ) {
+      const isWorking = await this.#page?.evaluate<boolean>(IS_WORKING_ON_JOURNAL).catch(() => false)
+      idleChecks = isWorking ? 0 : idleChecks + 1
+      await sleep(200) // a chapter is started shortly after the last analysis, so one check isn't enough
     }
     return this.#stop('SIGTERM')
   }
 
-  /** Ends the program as a power cut would. */
+  /** Ends the program at once, like a power cut. */
   kill(): Promise<void> {
     return this.#stop('SIGKILL')
   }
@@ -170,17 +182,18 @@ export class Application {
 
   async end(): Promise<void> {
     try {
-      await this.kill() // asked to quit, it would ask back while it works on the journal
+      await this.kill() // quitting normally could open a confirmation dialog
       if (this.#services) sharedServices = null
       await this.#services?.stop()
     } finally {
-      // The browser may still write there as it ends. `rmSync` would not remove that when it tries again.
+      // The browser may still be writing into this folder while it ends, so retry. `rmSync` wouldn't delete new files
+      // when it retries.
       await rm(this.home, { recursive: true, force: true, maxRetries: 10 })
     }
   }
 }
 
-const IS_WORKING = `Promise.all([analysis.getActivityStatus(), synthesis.getQueueState()])
+const IS_WORKING_ON_JOURNAL = `Promise.all([analysis.getActivityStatus(), synthesis.getQueueState()])
   .then(([{ isAnalyzing }, { kind }]) => isAnalyzing || kind === 'running')`
 
 interface Services {
@@ -191,7 +204,7 @@ interface Services {
 async function startServices(home: string): Promise<Services> {
   const child = fork('dist/node/dev/services.js', {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    env: { ...environment(home), ORVALE_AI_TRACE: '1' },
+    env: { ...createEnv(home), ORVALE_AI_TRACE: '1' },
   })
   const exit = once(child, 'exit')
   const message = await Promise.race([once(child, 'message') as Promise<Serializable[]>, exit])
@@ -206,30 +219,33 @@ async function startServices(home: string): Promise<Services> {
   }
 }
 
-const environment = (home: string) => ({ ...process.env, HOME: home, USERPROFILE: home, ORVALE_DEVELOPMENT: '1' })
+const createEnv = (home: string) => ({ ...process.env, HOME: home, USERPROFILE: home, ORVALE_DEVELOPMENT: '1' })
 
-/** Another start may share the local services, so addresses must be new each time. */
+/** Returns an unused email address. Several applications may share the same backend. */
 export const newEmail = () => `ada-${randomUUID().slice(0, 8)}@example.com`
 
-/** Turns a switch of the local backend, such as `{ unreachable: true }`. */
-export async function turnBackendSwitch(changes: object): Promise<void> {
+/** Makes the local backend simulate a problem, such as `{ unreachable: true }`. */
+export async function setBackendSwitches(changes: object): Promise<void> {
   await fetch(`${BACKEND}/dev/switches`, { method: 'PATCH', body: JSON.stringify(changes) })
 }
 
-/** Everything that the local AI service has been asked. */
+/** Returns all requests that the local AI service has received. */
 export async function readAiRequests(): Promise<{ kind: string; body: unknown }[]> {
   return (await (await fetch(`${AI_SERVICE}/dev/requests`)).json()) as { kind: string; body: unknown }[]
 }
 
-/** Makes the local AI service answer otherwise than it should, as `dev/ai-proxy/disturbances.ts` says. */
+/**
+ * Makes the local AI service respond late, wrongly or with an error. `dev/ai-proxy/disturbances.ts` lists the
+ * possibilities.
+ */
 export async function disturbAiService(disturbance: object): Promise<void> {
   const headers = { 'content-type': 'application/json' }
   await fetch(`${AI_SERVICE}/dev/disturbances`, { method: 'POST', headers, body: JSON.stringify(disturbance) })
 }
 
-/** Repeats an attempt until it succeeds; its last failure counts when it never does. */
-async function patiently<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
-  const end = Date.now() + START_PATIENCE_MS
+/** Repeats an attempt until it succeeds. Throws its last error if it still fails after 30 seconds. */
+async function retryUntilSuccess<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
+  const end = Date.now() + START_TIMEOUT_MS
   for (;;) {
     try {
       return await attempt()
@@ -240,7 +256,7 @@ async function patiently<Result>(attempt: () => Result | Promise<Result>): Promi
   }
 }
 
-async function freePort(): Promise<number> {
+async function findFreePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as { port: number }

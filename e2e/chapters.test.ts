@@ -1,30 +1,30 @@
-/** A month that is over is told back, without a click. */
+/** Tests that Orvale writes a chapter about last month by itself. */
 
 import { expect, test, vi } from 'vitest'
 import type { SynthesisState } from '#shared/synthesis.ts'
-import { disturbAiService, turnBackendSwitch, useApplication } from './application.ts'
+import { disturbAiService, setBackendSwitches, useApplication } from './application.ts'
 import { finishDay } from './finish-day.ts'
 import { openNewJournal, unlock } from './new-journal.ts'
 import { paste } from './paste.ts'
 
 const orvale = useApplication()
-const inPage = <Result>(code: string) => orvale.page.evaluate<Result>(`(async () => ${code})()`)
-const patience = { timeout: 60_000, interval: 200 }
+const runInPage = <Result>(code: string) => orvale.page.evaluate<Result>(`(async () => ${code})()`)
+const LONG_TIMEOUT = { timeout: 60_000, interval: 200 }
 
 const today = new Date()
 const lastMonth = new Date(Date.UTC(today.getFullYear(), today.getMonth() - 1)).toISOString().slice(0, 7)
-const chapter = () => inPage<SynthesisState>(`synthesis.getState({ kind: 'month', key: '${lastMonth}' })`)
+const getChapterState = () => runInPage<SynthesisState>(`synthesis.getState({ kind: 'month', key: '${lastMonth}' })`)
 
-const told = async () => JSON.stringify(((await chapter()) as { synthesis?: object }).synthesis)
+const readChapter = async () => JSON.stringify(((await getChapterState()) as { synthesis?: object }).synthesis)
 
-/** Writes a day of last month, with a photograph if asked to, and finishes it. */
-async function writeDay(day: number, text: string, { withPicture = false } = {}): Promise<void> {
+/** Writes and finishes the entry of a day in last month. */
+async function writeAndFinishDay(day: number, text: string, { withImage = false } = {}): Promise<void> {
   const { page } = orvale
   await page.evaluate(`location.hash = '#/journal?date=${lastMonth}-${day}'`)
   await page.getByRole('heading', { name: new RegExp(` ${day}\\b`) }).waitFor()
   await page.locator('.bn-editor[contenteditable=true]').click()
   await page.keyboard.type(text)
-  if (withPicture) {
+  if (withImage) {
     await page.keyboard.press('Enter')
     await paste(page, ['picture'])
     await page.locator('[data-content-type=image] img').waitFor()
@@ -33,20 +33,20 @@ async function writeDay(day: number, text: string, { withPicture = false } = {})
   await page.locator('.bn-editor[contenteditable=false]').waitFor()
 }
 
-test('three days of last month become a chapter with their photograph', async () => {
+test('three finished days of last month become a chapter with their image', async () => {
   await openNewJournal(orvale.page)
   await orvale.page.locator('.bn-editor:focus').waitFor()
-  await writeDay(10, 'We swam in the cold lake before breakfast, and I was so happy that I laughed.', {
-    withPicture: true,
+  await writeAndFinishDay(10, 'We swam in the cold lake before breakfast, and I was so happy that I laughed.', {
+    withImage: true,
   })
-  await writeDay(11, 'My sister Ana called. She has found a flat by the sea.')
-  await writeDay(12, 'First piano lesson. I played with both hands.')
-  await vi.waitFor(async () => expect(await told()).toContain('piano'), patience)
-  const { synthesis } = (await chapter()) as Extract<SynthesisState, { kind: 'ready' }>
+  await writeAndFinishDay(11, 'My sister Ana called. She has found a flat by the sea.')
+  await writeAndFinishDay(12, 'First piano lesson. I played with both hands.')
+  await vi.waitFor(async () => expect(await readChapter()).toContain('piano'), LONG_TIMEOUT)
+  const { synthesis } = (await getChapterState()) as Extract<SynthesisState, { kind: 'ready' }>
   expect(synthesis.document.scenes.flatMap(({ gallery }) => gallery?.images)).toHaveLength(1)
 })
 
-test('its cover leads to the chapter, and the words there to their moments', async () => {
+test('a cover opens its chapter, and a sentence there opens its moment', async () => {
   const { page } = orvale
   await page.getByRole('link', { name: 'Chapters' }).click()
   await page.locator('[data-chapter-cover]').click()
@@ -56,12 +56,12 @@ test('its cover leads to the chapter, and the words there to their moments', asy
   await page.keyboard.press('Escape')
 })
 
-test('who quits while a chapter is written is asked, and finds it written after the next start', async () => {
+test('quitting while a chapter is written needs a confirmation, and the next start writes the chapter', async () => {
   await disturbAiService({ kind: 'chapter_document_v1', times: 1, delayMs: 60_000 })
-  await writeDay(13, 'Soup with Jonas, and then more soup.')
+  await writeAndFinishDay(13, 'Soup with Jonas, and then more soup.')
   await vi.waitFor(
-    async () => expect(await inPage('synthesis.getQueueState()')).toMatchObject({ kind: 'running' }),
-    patience,
+    async () => expect(await runInPage('synthesis.getQueueState()')).toMatchObject({ kind: 'running' }),
+    LONG_TIMEOUT,
   )
   const { page } = orvale
   const isClosed = page.waitForEvent('close')
@@ -72,11 +72,11 @@ test('who quits while a chapter is written is asked, and finds it written after 
 
   await orvale.restart()
   await unlock(orvale.page)
-  await vi.waitFor(async () => expect(await told()).toContain('Soup'), patience)
+  await vi.waitFor(async () => expect(await readChapter()).toContain('Soup'), LONG_TIMEOUT)
 })
 
-test('without a connection the library, the chapter and its photograph are there', async () => {
-  await turnBackendSwitch({ unreachable: true })
+test('chapters and their images can be opened offline', async () => {
+  await setBackendSwitches({ unreachable: true })
   await orvale.restart()
   await unlock(orvale.page)
   await orvale.page.getByRole('link', { name: 'Chapters' }).click()

@@ -1,57 +1,61 @@
 import type { Page } from 'playwright-core'
 
-/** Of the journal, not of the account. */
+/** The password that encrypts the journal. The account has another one. */
 export const PASSWORD = 'the ridge before work'
 const ACCOUNT_PASSWORD = 'bramble kettle'
-const ADDRESS = 'ada@example.com'
+const DEFAULT_EMAIL = 'ada@example.com'
 
-/** How someone uses the window. */
-export interface Hands {
+/** Types and clicks in the window, for example with the mouse or only with the keyboard. */
+export interface InputMethod {
   type(label: string, text: string): Promise<void>
   press(role: 'button' | 'link' | 'checkbox', name: string | RegExp): Promise<void>
 }
 
-const quickHands = (page: Page): Hands => ({
+const directInput = (page: Page): InputMethod => ({
   type: (label, text) => page.getByLabel(label, { exact: true }).fill(text),
   press: (role, name) => page.getByRole(role, { name, exact: true }).click(),
 })
 
-/** Takes a new user from the first screen to today's page. */
+/** Creates an account and a journal, and opens today's entry. */
 export async function openNewJournal(
   page: Page,
   {
-    email = ADDRESS,
-    hands = quickHands(page),
-    secure = () => hands.press('button', 'I’ll do this later'),
+    email = DEFAULT_EMAIL,
+    input = directInput(page),
+    handleRecoveryOffer = () => input.press('button', 'I’ll do this later'),
   }: {
     email?: string
-    hands?: Hands
-    /** What the user does when offered a recovery key. */
-    secure?: () => Promise<void>
+    input?: InputMethod
+    /** Called when the page offers a recovery key. By default, the user skips this. */
+    handleRecoveryOffer?: () => Promise<void>
   } = {},
 ): Promise<void> {
-  const { type, press } = hands
-  await createAccount(email, hands)
+  const { type, press } = input
+  await createAccount(email, input)
 
   await type('Encryption password', PASSWORD)
   await type('Confirm encryption password', PASSWORD)
   await press('button', 'Continue')
-  await secure()
+  await handleRecoveryOffer()
   await type('Name or nickname (optional)', 'Ada')
   await press('button', 'Continue')
   await press('button', 'No thanks')
   await press('button', 'Start writing')
 }
 
-/** Up to the first step of the journal. */
-export async function createAccount(email: string, { type, press }: Hands): Promise<void> {
+/** Creates an account. The page then shows the first step of creating a journal. */
+export async function createAccount(email: string, { type, press }: InputMethod): Promise<void> {
   await type('Email', email)
   await type('Password', ACCOUNT_PASSWORD)
   await type('Confirm Password', ACCOUNT_PASSWORD)
   await press('button', 'Create account')
 }
 
-export async function signIn(page: Page, email = ADDRESS, { type, press }: Hands = quickHands(page)): Promise<void> {
+export async function signIn(
+  page: Page,
+  email = DEFAULT_EMAIL,
+  { type, press }: InputMethod = directInput(page),
+): Promise<void> {
   await type('Email', email)
   await type('Password', ACCOUNT_PASSWORD)
   await press('button', 'Sign in')

@@ -1,13 +1,15 @@
-/** The first day with Orvale, and the way back in: once with the mouse, once without touching it. */
+/**
+ * Tests how a new user creates, unlocks and recovers a journal, once with the mouse and once only with the keyboard.
+ */
 
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newEmail, turnBackendSwitch, useApplication } from './application.ts'
-import { createAccount, type Hands, openNewJournal, PASSWORD } from './new-journal.ts'
+import { newEmail, setBackendSwitches, useApplication } from './application.ts'
+import { createAccount, type InputMethod, openNewJournal, PASSWORD } from './new-journal.ts'
 
 const orvale = useApplication()
 
-const mouse = (page: Page): Hands => ({
+const useMouse = (page: Page): InputMethod => ({
   async type(label, text) {
     await page.getByLabel(label, { exact: true }).click()
     await page.keyboard.type(text)
@@ -15,7 +17,7 @@ const mouse = (page: Page): Hands => ({
   press: (role, name) => page.getByRole(role, { name, exact: true }).click(),
 })
 
-const keyboard = (page: Page): Hands => ({
+const useKeyboard = (page: Page): InputMethod => ({
   async type(label, text) {
     await tabTo(page, page.getByLabel(label, { exact: true }))
     await page.keyboard.type(text)
@@ -26,7 +28,10 @@ const keyboard = (page: Page): Hands => ({
   },
 })
 
-/** Fails for what no number of Tabs reaches, and for what does not show that it is reached. */
+/**
+ * Presses Tab until an element has the focus. Fails if it can't be reached, or if it doesn't show that it has the
+ * focus.
+ */
 async function tabTo(page: Page, target: Locator): Promise<void> {
   await target.waitFor()
   for (let tabs = 0; tabs < 30; tabs++) {
@@ -40,96 +45,96 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
   throw new Error(`The Tab key does not reach ${target}`)
 }
 
-const heading = (name: string) => orvale.page.getByRole('heading', { name, exact: true }).waitFor()
-const appState = () => orvale.page.evaluate<string>('appState.getState().then((now) => now.appState)')
-const journalIsOpen = () => expect.poll(appState).toBe('APP_UNLOCKED')
+const waitForHeading = (name: string) => orvale.page.getByRole('heading', { name, exact: true }).waitFor()
+const getAppState = () => orvale.page.evaluate<string>('appState.getState().then((now) => now.appState)')
+const waitForOpenJournal = () => expect.poll(getAppState).toBe('APP_UNLOCKED')
 
-async function readRecoveryWords(): Promise<string> {
+async function readRecoveryPhrase(): Promise<string> {
   const words = await orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem').allInnerTexts()
   return words.map((word) => word.replace(/[\d\s]/g, '')).join(' ')
 }
 
-/** Leaves the device to the next user. */
-async function signOut({ press }: Hands): Promise<void> {
+/** Signs out, so that the next test begins without a user. */
+async function signOut({ press }: InputMethod): Promise<void> {
   await press('button', 'Sign out')
   await orvale.page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click()
-  await expect.poll(appState).toBe('NO_USER')
+  await expect.poll(getAppState).toBe('NO_USER')
 }
 
 test.each([
-  ['mouse', mouse],
-  ['keyboard', keyboard],
-])('a new user starts a journal by %s, comes back, and recovers it with the phrase', async (_case, handsOn) => {
-  let hands = handsOn(orvale.page)
+  ['mouse', useMouse],
+  ['keyboard', useKeyboard],
+])('a new user can create, unlock and recover a journal with the %s', async (_case, createInput) => {
+  let input = createInput(orvale.page)
   let phrase = ''
 
-  await heading('Create your account')
+  await waitForHeading('Create your account')
   await openNewJournal(orvale.page, {
     email: newEmail(),
-    hands,
-    async secure() {
-      await hands.press('button', 'Create recovery key')
-      await heading('Save your recovery key')
-      phrase = await readRecoveryWords()
-      await hands.press('checkbox', /I have saved these words/)
-      await hands.press('button', 'Continue')
+    input,
+    async handleRecoveryOffer() {
+      await input.press('button', 'Create recovery key')
+      await waitForHeading('Save your recovery key')
+      phrase = await readRecoveryPhrase()
+      await input.press('checkbox', /I have saved these words/)
+      await input.press('button', 'Continue')
     },
   })
-  await journalIsOpen()
+  await waitForOpenJournal()
   expect(orvale.page.url()).toContain('#/journal')
 
   await orvale.restart()
-  hands = handsOn(orvale.page)
-  await hands.type('Encryption password', 'wrong')
-  await hands.press('button', 'Unlock journal')
+  input = createInput(orvale.page)
+  await input.type('Encryption password', 'wrong')
+  await input.press('button', 'Unlock journal')
   await orvale.page.getByText('Incorrect password').waitFor()
   await orvale.page.getByLabel('Encryption password', { exact: true }).fill('')
-  await hands.type('Encryption password', PASSWORD)
-  await hands.press('button', 'Unlock journal')
-  await journalIsOpen()
+  await input.type('Encryption password', PASSWORD)
+  await input.press('button', 'Unlock journal')
+  await waitForOpenJournal()
 
   await orvale.restart()
-  hands = handsOn(orvale.page)
-  await hands.press('button', 'Use your recovery key')
-  await hands.type('Recovery key', phrase)
-  await hands.press('button', 'Continue')
-  await hands.type('New password', 'thistle lantern')
-  await hands.type('Confirm new password', 'thistle lantern')
-  await hands.press('button', 'Reset password and unlock')
-  await journalIsOpen()
+  input = createInput(orvale.page)
+  await input.press('button', 'Use your recovery key')
+  await input.type('Recovery key', phrase)
+  await input.press('button', 'Continue')
+  await input.type('New password', 'thistle lantern')
+  await input.type('Confirm new password', 'thistle lantern')
+  await input.press('button', 'Reset password and unlock')
+  await waitForOpenJournal()
 
   await orvale.restart()
-  await signOut(handsOn(orvale.page))
+  await signOut(createInput(orvale.page))
 })
 
-test('the recovery words outlast the connection, and the first steps end without it', async () => {
-  const hands = mouse(orvale.page)
-  await heading('Create your account')
+test('the recovery phrase stays visible when the connection is lost, and the first steps work offline', async () => {
+  const input = useMouse(orvale.page)
+  await waitForHeading('Create your account')
   await openNewJournal(orvale.page, {
     email: newEmail(),
-    hands,
-    async secure() {
-      await hands.press('button', 'Create recovery key')
-      await heading('Save your recovery key')
-      const phrase = await readRecoveryWords()
-      await turnBackendSwitch({ unreachable: true })
+    input,
+    async handleRecoveryOffer() {
+      await input.press('button', 'Create recovery key')
+      await waitForHeading('Save your recovery key')
+      const phrase = await readRecoveryPhrase()
+      await setBackendSwitches({ unreachable: true })
       await orvale.page.evaluate('appState.refreshServiceStatus()')
-      await hands.press('checkbox', /I have saved these words/)
-      expect(await readRecoveryWords()).toBe(phrase)
-      await hands.press('button', 'Continue')
+      await input.press('checkbox', /I have saved these words/)
+      expect(await readRecoveryPhrase()).toBe(phrase)
+      await input.press('button', 'Continue')
     },
   })
-  await journalIsOpen()
-  await turnBackendSwitch({ unreachable: false })
+  await waitForOpenJournal()
+  await setBackendSwitches({ unreachable: false })
   await orvale.restart()
-  await signOut(mouse(orvale.page))
+  await signOut(useMouse(orvale.page))
 })
 
-test('whoever signed in with the wrong account leaves before the first step', async () => {
-  const hands = mouse(orvale.page)
-  await heading('Create your account')
-  await createAccount(newEmail(), hands)
-  await heading('Protect your journal')
-  await signOut(hands)
-  await heading('Create your account')
+test('a user who signed in with the wrong account can sign out before creating a journal', async () => {
+  const input = useMouse(orvale.page)
+  await waitForHeading('Create your account')
+  await createAccount(newEmail(), input)
+  await waitForHeading('Protect your journal')
+  await signOut(input)
+  await waitForHeading('Create your account')
 })

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-/** Puts files and texts on the clipboard, and pastes them into the open day. */
+/** Pastes images and texts into the open entry. The keys of `texts` are MIME types. */
 export function paste(page: Page, files: ('picture' | 'nonsense')[], texts: Record<string, string> = {}) {
   return page.evaluate(`(async () => {
     const canvas = new OffscreenCanvas(800, 500)

@@ -1,4 +1,7 @@
-/** Two people on one computer. An account in the other one's home folder would be lost with it. */
+/**
+ * Tests two users of the same computer. The second one must not use the services of the first one, which would store
+ * the new account in the first user's home folder.
+ */
 
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
@@ -7,7 +10,7 @@ import { tmpdir } from 'node:os'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 
-test('whoever comes second is told who has Orvale open', async () => {
+test('tells the second user who has Orvale open, and exits', async () => {
   const services = createServer((_request, response) => response.setHeader('x-orvale-local-service', 'ben').end())
   await once(services.listen(54321, '127.0.0.1'), 'listening')
   onTestFinished(() => void services.close())

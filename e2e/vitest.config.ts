@@ -3,9 +3,9 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     globalSetup: 'dev/temporary-folder.ts',
-    setupFiles: 'dev/patience.ts',
+    setupFiles: 'dev/wait-timeouts.ts',
     include: ['e2e/**/*.test.ts'],
-    // The local services have fixed addresses.
+    // Run one file at a time, because the local services have fixed ports.
     fileParallelism: false,
     testTimeout: 120_000,
     hookTimeout: 90_000,

@@ -1,8 +1,8 @@
--- The journal as it is synchronised between a user's devices. Whatever a user wrote arrives encrypted ("OV2:" texts);
--- ids, days, statuses and times are plain. Rows are never deleted by a device: deleted_at marks them, so that the
--- deletion reaches the other devices too.
+-- The tables of the journal, which is synchronised between the user's devices. Everything that the user has written is
+-- encrypted ("OV2:…"), but ids, dates, statuses and timestamps aren't. Devices never delete a row. They set its
+-- deleted_at instead, so that the other devices are notified of the deletion.
 
--- References name the owner as well, so no row can point into another user's journal.
+-- Foreign keys include user_id, so that no row can refer to a row of another user.
 
 create table entries (
   id uuid primary key,
@@ -147,7 +147,8 @@ create table relations (
   foreign key (user_id, entry_id) references entries (user_id, id)
 );
 
--- Its ids are texts made by earlier versions. They sort byte by byte, as the devices compare them.
+-- The ids of this table are texts, because earlier versions created them. With collate "C", they have the same order
+-- here as on the devices.
 create table monthly_syntheses (
   id text collate "C" primary key,
   user_id uuid not null default auth.uid() references auth.users on delete cascade,
@@ -255,7 +256,8 @@ create table chat_messages (
   foreign key (user_id, chat_id) references chats (user_id, id)
 );
 
--- Without these, deleting a row would read all of its user's rows in every table that refers to it.
+-- Indexes for the foreign keys. Without them, deleting a row would read all rows of its user in each table that refers
+-- to it.
 create index on entry_attachments (user_id, entry_id);
 create index on entry_analysis (user_id, entry_id);
 create index on moments (user_id, entry_id);
@@ -274,8 +276,9 @@ create index on pinned_items (user_id, thread_id);
 create index on pinned_items (user_id, chat_id);
 create index on chat_messages (user_id, chat_id);
 
--- Devices ask for "everything after the last row I saw", in the order of updated_at. So every write takes the server's
--- time, and one user's writes wait for each other: otherwise a slow one would appear behind a device's back.
+-- Sets updated_at to the server's time. Devices only pull rows with a later updated_at than the last row that they have
+-- pulled. So the writes of a user must wait for each other: a slow write could otherwise get an earlier time than rows
+-- that have already been pulled, and no device would ever pull it.
 create function orvale_stamp() returns trigger language plpgsql as $$
 begin
   if current_setting('orvale.keep_updated_at', true) = 'on' then

@@ -1,6 +1,7 @@
--- One row per account beside its journal: the wrapped journal key, and what the account runs.
+-- Tables with one row for each user: the encrypted keys of the journal, and the platform and version of the program.
 
--- Nothing here opens a journal without the user's password or recovery phrase.
+-- The key of the journal (DEK) is encrypted with the user's password, and a second time with the recovery phrase.
+-- Nobody can decrypt the journal without one of them.
 create table user_keys (
   user_id uuid primary key default auth.uid() references auth.users on delete cascade,
   wrapped_dek text not null,

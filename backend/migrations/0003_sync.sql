@@ -1,12 +1,13 @@
--- What the devices need beside the journal's tables to synchronise them.
+-- Functions and tables that devices need for synchronisation, besides the tables of the journal.
 
--- The format of the encrypted fields that this project accepts. Devices ask before they write.
+-- Returns the version of the encryption format that this backend accepts. Devices check it before they push rows.
 create function orvale_sync_format() returns integer language sql immutable as $$ select 2 $$;
 revoke all on function orvale_sync_format from public, anon;
 grant execute on function orvale_sync_format to authenticated;
 
--- Renews the encryption of a row's fields, but only while the row is as the device read it. The text stays the same, so
--- updated_at does too: no device has to read the row again, and no newer local text loses against it.
+-- Replaces encrypted fields of a row with the same text in the current encryption format. Changes nothing if the row
+-- isn't as the device has read it. updated_at stays the same, because the text does. So other devices don't pull the
+-- row again, and it can't replace a newer text that a device hasn't pushed yet.
 create function orvale_migrate_ciphertext(
   p_table_name text,
   p_record_id text,
@@ -73,7 +74,8 @@ end $$;
 revoke all on function orvale_migrate_ciphertext from public, anon;
 grant execute on function orvale_migrate_ciphertext to authenticated;
 
--- Deletions older than gc_epoch may be gone for good. A device that has not synchronised since then starts afresh.
+-- The time of the last clean-up. Rows that were deleted before gc_epoch may have been removed permanently, so a device
+-- that hasn't synchronised since then must pull everything again.
 create table gc_metadata (
   id integer primary key check (id = 1),
   gc_epoch timestamptz not null,
@@ -83,8 +85,9 @@ alter table gc_metadata enable row level security;
 create policy everyone_reads on gc_metadata for select to authenticated using (true);
 grant select on gc_metadata to authenticated;
 
--- For the project's scheduler, once a night. Rows go before the rows they refer to; one that a living row still refers
--- to waits for a later night.
+-- Permanently removes rows that were deleted before the retention time. The scheduler of the hosted project should call
+-- it once a night. The tables are in such an order that rows are removed before the rows that they refer to. A row that
+-- is still in use by another row stays until a later night.
 create function orvale_collect_garbage(retention interval default '90 days') returns timestamptz language plpgsql as $$
 declare
   epoch timestamptz := now() - retention;

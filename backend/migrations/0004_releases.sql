@@ -1,4 +1,5 @@
--- The notes that a new version shows once. The team writes them; everyone reads the published ones, signed in or not.
+-- Release notes, which each new version shows once. Only the team can write them. Everyone can read the published ones,
+-- even without signing in.
 create table desktop_releases (
   version text not null,
   channel text not null default 'stable',

@@ -1,7 +1,8 @@
--- What several devices need to write at the same time.
+-- Prevents conflicts when several devices write at the same time.
 
--- A device asks for "everything after the last row I saw", and keeps times by the millisecond. So no two writes of a
--- user's table may share one, nor may a later write get an earlier one when the server's clock is set back.
+-- Sets updated_at. Devices only pull rows with a later updated_at than the last row that they have pulled, and they
+-- store this time in milliseconds. So each write to a user's table gets a time at least one millisecond after the
+-- latest one, even if the server's clock was set back.
 create or replace function orvale_stamp() returns trigger language plpgsql as $$
 declare
   latest timestamptz;
@@ -16,8 +17,8 @@ begin
   return new;
 end $$;
 
--- Two devices can make the same thing under two ids. Only the first is taken; the other device then finds it, and its own
--- row takes that id.
+-- Two devices can create the same thing with different ids, such as the pin of a thread. These indexes accept only the
+-- first row. The other device then finds that row, and gives its own row the same id.
 create unique index on moment_attachments (moment_id, attachment_id) where deleted_at is null;
 create unique index on thread_attachments (thread_id, attachment_id) where deleted_at is null;
 create unique index on moment_embeddings (moment_id) where deleted_at is null;

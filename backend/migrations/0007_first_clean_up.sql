@@ -1,3 +1,4 @@
--- Devices tell by the clean-up's time how long they were away. Without one, a device that had only sent and never received
--- would be taken for a new one after half a year, and would keep what was deleted elsewhere.
+-- Runs the first clean-up, because devices need its time to find out how long they haven't synchronised. Without it, a
+-- device that has pushed rows but never pulled any would be treated as a new device after half a year. It would then
+-- keep rows that were deleted on other devices.
 select orvale_collect_garbage();

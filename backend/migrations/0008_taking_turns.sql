@@ -1,5 +1,6 @@
--- A device's writes take their turn before they lock any row. While only the stamp of a row did, two devices could each hold
--- what the other one waited for: one the day that it changes, the other the turn in which it adds moments to that day.
+-- Makes each write take the lock of its user before it locks any row. Before, only orvale_stamp took this lock, after a
+-- row was already locked. So two devices could block each other: one had locked an entry and waited for the user's lock,
+-- while the other had the user's lock and waited for that entry, to add moments to it.
 create function orvale_take_turn() returns trigger language plpgsql as $$
 begin
   if auth.uid() is not null and current_setting('orvale.keep_updated_at', true) is distinct from 'on' then

@@ -1,41 +1,43 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { Clock } from './clock.ts'
 import type { Database } from './database.ts'
-import type { Claims } from './exchange.ts'
+import type { Claims } from './request.ts'
 
-/** Signs the access tokens and checks those that come back. */
-export interface AccessTokens {
+/** Signs the access tokens (JWTs) of users who have signed in, and verifies them. */
+export interface AccessTokenSigner {
   sign(claims: Record<string, unknown>): string
-  read(token: string): Claims | 'expired' | 'invalid'
+  readClaims(token: string): Claims | 'expired' | 'invalid'
 }
 
 const HEADER = Buffer.from(JSON.stringify({ alg: 'HS256', typ: 'JWT' })).toString('base64url')
 
-/** The key lies in the database, so that a restart signs nobody out. */
-export async function openAccessTokens(database: Database, clock: Clock): Promise<AccessTokens> {
-  const key = await database.transaction(async (run) => {
-    const [stored] = await run<{ secret: string }>('select secret from auth.signing_key')
-    if (stored) return stored.secret
+/**
+ * The signing key is stored in the database. With a new key after each restart, all users would have to sign in again.
+ */
+export async function createAccessTokenSigner(database: Database, clock: Clock): Promise<AccessTokenSigner> {
+  const signingKey = await database.transaction(async (runSql) => {
+    const [storedKey] = await runSql<{ secret: string }>('select secret from auth.signing_key')
+    if (storedKey) return storedKey.secret
     const secret = randomBytes(32).toString('hex')
-    await run('insert into auth.signing_key values ($1)', [secret])
+    await runSql('insert into auth.signing_key values ($1)', [secret])
     return secret
   })
-  const signature = (signed: string) => createHmac('sha256', key).update(signed).digest()
+  const computeSignature = (unsignedToken: string) => createHmac('sha256', signingKey).update(unsignedToken).digest()
 
   return {
     sign(claims) {
-      const signed = `${HEADER}.${Buffer.from(JSON.stringify(claims)).toString('base64url')}`
-      return `${signed}.${signature(signed).toString('base64url')}`
+      const unsignedToken = `${HEADER}.${Buffer.from(JSON.stringify(claims)).toString('base64url')}`
+      return `${unsignedToken}.${computeSignature(unsignedToken).toString('base64url')}`
     },
 
-    read(token) {
-      const [header, payload, sent, ...rest] = token.split('.')
-      if (header !== HEADER || !payload || !sent || rest.length > 0) return 'invalid'
-      const received = Buffer.from(sent, 'base64url')
-      const expected = signature(`${header}.${payload}`)
-      if (received.length !== expected.length || !timingSafeEqual(received, expected)) return 'invalid'
+    readClaims(token) {
+      const [header, payload, sentSignature, ...rest] = token.split('.')
+      if (header !== HEADER || !payload || !sentSignature || rest.length > 0) return 'invalid'
+      const sentBytes = Buffer.from(sentSignature, 'base64url')
+      const expectedBytes = computeSignature(`${header}.${payload}`)
+      if (sentBytes.length !== expectedBytes.length || !timingSafeEqual(sentBytes, expectedBytes)) return 'invalid'
       const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'))
-      return claims.exp <= clock.seconds() ? 'expired' : claims
+      return claims.exp <= clock.nowInSeconds() ? 'expired' : claims
     },
   }
 }

@@ -1,104 +1,111 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { Clock } from './clock.ts'
-import { type Database, onlyRow, type Run } from './database.ts'
-import { type Answer, jsonBody, type Request } from './exchange.ts'
-import type { Outbox } from './mails.ts'
+import { type Database, type RunSql, requireRow } from './database.ts'
+import type { Outbox } from './outbox.ts'
 import {
-  backToOrvalePage,
-  confirmedPage,
-  deadLinkPage,
-  googlePage,
-  newPasswordLinkPage,
+  emailConfirmedPage,
+  googleSignInPage,
+  invalidLinkPage,
+  newPasswordLinkSentPage,
   newPasswordPage,
-  passwordReplacedPage,
+  passwordChangedPage,
+  returnToOrvalePage,
 } from './pages.ts'
-import { hashPassword, isPassword } from './passwords.ts'
-import { authRefusal, hashCode, newCode, publicUser, type Sessions, type UserRow } from './sessions.ts'
+import { hashPassword, isCorrectPassword } from './passwords.ts'
+import { type BackendRequest, type BackendResponse, parseJsonObject } from './request.ts'
+import { authError, createRandomToken, hashToken, type Sessions, toPublicUser, type UserRow } from './sessions.ts'
 
-/** Signing up, in and out, as the hosted service answers it under "/auth/v1". */
+/** Accounts and sessions. Imitates the API of the hosted service under "/auth/v1". */
 
-interface Surroundings {
+interface Dependencies {
   database: Database
   sessions: Sessions
   outbox: Outbox
   clock: Clock
-  /** For the links in mails. */
+  /** The URL of this backend, for the links in mails. */
   backendUrl: string
-  confirmsAtOnce: boolean
+  autoConfirmEmails: boolean
 }
 
-interface NewCode {
+interface OneTimeCodeOptions {
   purpose: 'confirm' | 'sign-in'
   userId: string
-  seconds: number
-  challenge?: string | null
+  validSeconds: number
+  codeChallenge?: string | null
 }
 
 const CONFIRMATION_SECONDS = 24 * 60 * 60
 const SIGN_IN_CODE_SECONDS = 5 * 60
-const SHORTEST_PASSWORD = 6
+const MIN_PASSWORD_LENGTH = 6
 
-export function createAccounts({ database, sessions, outbox, clock, backendUrl, confirmsAtOnce }: Surroundings) {
-  const routes = new Map<string, (request: Request) => Answer | Promise<Answer>>([
+export function createAuthHandler({ database, sessions, outbox, clock, backendUrl, autoConfirmEmails }: Dependencies) {
+  const routes = new Map<string, (request: BackendRequest) => BackendResponse | Promise<BackendResponse>>([
     ['GET health', () => ({ json: { name: 'Orvale local backend' } })],
     ['POST signup', signUp],
     ['POST resend', resendConfirmation],
-    ['GET verify', confirmAddress],
+    ['GET verify', confirmEmail],
     ['GET new-password', ({ query }) => ({ html: newPasswordPage(query.get('token')) })],
-    ['POST new-password', replacePassword],
+    ['POST new-password', submitNewPasswordForm],
     ['POST token password', signInWithPassword],
     ['POST token refresh_token', refreshSession],
-    ['POST token pkce', exchangeCode],
-    ['GET authorize', askForGoogleAccount],
+    ['POST token pkce', exchangeSignInCode],
+    ['GET authorize', showGoogleSignInPage],
     ['POST authorize', signInWithGoogle],
-    ['GET user', describeUser],
+    ['GET user', getSignedInUser],
     ['POST logout', signOut],
   ])
 
-  return function answerAccounts(request: Request): Answer | Promise<Answer> {
+  return function handleAuthRequest(request: BackendRequest): BackendResponse | Promise<BackendResponse> {
     const grant = request.query.get('grant_type')
     const name = `${request.method} ${request.path.join('/')}${grant ? ` ${grant}` : ''}`
     const route = routes.get(name)
-    if (!route) throw authRefusal(404, 'not_found', `The local backend has no "${name}"`)
+    if (!route) throw authError(404, 'not_found', `The local backend has no "${name}"`)
     return route(request)
   }
 
-  /** Where mails confirm an address, it answers alike for new and known ones: nobody can find out who keeps a journal. */
-  async function signUp(request: Request): Promise<Answer> {
-    const { email, password } = credentials(request)
+  /**
+   * If email addresses must be confirmed, the response is the same for new and for existing accounts. So nobody can
+   * find out who has an account.
+   */
+  async function signUp(request: BackendRequest): Promise<BackendResponse> {
+    const { email, password } = readCredentials(request)
     const passwordHash = await hashNewPassword(password)
-    return database.transaction(async (run) => {
-      const now = clock.date()
-      const [created] = await run<UserRow>(
+    return database.transaction(async (runSql) => {
+      const now = clock.now()
+      const [newUser] = await runSql<UserRow>(
         `insert into auth.users (email, password_hash, created_at, email_confirmed_at) values ($1, $2, $3, $4)
          on conflict do nothing returning *`,
-        [email, passwordHash, now, confirmsAtOnce ? now : null],
+        [email, passwordHash, now, autoConfirmEmails ? now : null],
       )
-      if (confirmsAtOnce) {
-        if (created) return { json: await sessions.open(run, created) }
-        throw authRefusal(422, 'user_already_exists', 'User already registered')
+      if (autoConfirmEmails) {
+        if (newUser) return { json: await sessions.create(runSql, newUser) }
+        throw authError(422, 'user_already_exists', 'User already registered')
       }
-      const user = created ?? (await userByEmail(run, email))
+      const user = newUser ?? (await getUserByEmail(runSql, email))
       if (user.email_confirmed_at) {
-        return { json: publicUser({ ...user, id: randomUUID(), created_at: now, email_confirmed_at: null }) }
+        return { json: toPublicUser({ ...user, id: randomUUID(), created_at: now, email_confirmed_at: null }) }
       }
-      await sendConfirmation(run, user)
-      return { json: publicUser(user) }
+      await sendConfirmation(runSql, user)
+      return { json: toPublicUser(user) }
     })
   }
 
-  async function resendConfirmation(request: Request): Promise<Answer> {
-    const { email, type } = jsonBody(request)
-    if (type !== 'signup') throw authRefusal(400, 'validation_failed', 'Only "signup" mails can be sent again')
-    await database.transaction(async (run) => {
-      const [user] = await run<UserRow>('select * from auth.users where email = $1', [normalEmail(email)])
-      if (user && !user.email_confirmed_at) await sendConfirmation(run, user)
+  async function resendConfirmation(request: BackendRequest): Promise<BackendResponse> {
+    const { email, type } = parseJsonObject(request)
+    if (type !== 'signup') throw authError(400, 'validation_failed', 'Only "signup" mails can be sent again')
+    await database.transaction(async (runSql) => {
+      const [user] = await runSql<UserRow>('select * from auth.users where email = $1', [parseEmail(email)])
+      if (user && !user.email_confirmed_at) await sendConfirmation(runSql, user)
     })
     return { json: {} }
   }
 
-  async function sendConfirmation(run: Run, user: UserRow) {
-    const code = await issueCode(run, { purpose: 'confirm', userId: user.id, seconds: CONFIRMATION_SECONDS })
+  async function sendConfirmation(runSql: RunSql, user: UserRow) {
+    const code = await createOneTimeCode(runSql, {
+      purpose: 'confirm',
+      userId: user.id,
+      validSeconds: CONFIRMATION_SECONDS,
+    })
     outbox.send({
       to: user.email,
       subject: 'Confirm your address to start your journal',
@@ -106,95 +113,106 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl, 
     })
   }
 
-  async function confirmAddress(request: Request): Promise<Answer> {
-    const confirmed = await database.transaction(async (run) => {
-      const code = await redeemCode(run, 'confirm', request.query.get('token') ?? '')
+  async function confirmEmail(request: BackendRequest): Promise<BackendResponse> {
+    const isConfirmed = await database.transaction(async (runSql) => {
+      const code = await redeemOneTimeCode(runSql, 'confirm', request.query.get('token') ?? '')
       if (!code) return false
-      await run('update auth.users set email_confirmed_at = coalesce(email_confirmed_at, $2) where id = $1', [
+      await runSql('update auth.users set email_confirmed_at = coalesce(email_confirmed_at, $2) where id = $1', [
         code.user_id,
-        clock.date(),
+        clock.now(),
       ])
       return true
     })
-    return confirmed ? { html: confirmedPage } : { status: 410, html: deadLinkPage }
+    return isConfirmed ? { html: emailConfirmedPage } : { status: 410, html: invalidLinkPage }
   }
 
-  /** What the website would do for a forgotten one: whoever can follow a mailed link may choose another. */
-  async function replacePassword(request: Request): Promise<Answer> {
+  /**
+   * Handles both forms for a forgotten password: the first one mails a link, and the second one, which the link opens,
+   * sets the new password. For the hosted backend, the product's website does this.
+   */
+  async function submitNewPasswordForm(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))
     const token = form.get('token')
     if (!token) {
-      await mailNewPasswordLink(normalEmail(form.get('email')))
-      return { html: newPasswordLinkPage }
+      await sendNewPasswordLink(parseEmail(form.get('email')))
+      return { html: newPasswordLinkSentPage }
     }
     const passwordHash = await hashNewPassword(form.get('password') ?? '')
-    const isReplaced = await database.transaction(async (run) => {
-      const code = await redeemCode(run, 'confirm', token)
+    const isChanged = await database.transaction(async (runSql) => {
+      const code = await redeemOneTimeCode(runSql, 'confirm', token)
       if (!code) return false
-      await run(
+      await runSql(
         'update auth.users set password_hash = $2, email_confirmed_at = coalesce(email_confirmed_at, $3) where id = $1',
-        [code.user_id, passwordHash, clock.date()],
+        [code.user_id, passwordHash, clock.now()],
       )
       return true
     })
-    return isReplaced ? { html: passwordReplacedPage } : { status: 410, html: deadLinkPage }
+    return isChanged ? { html: passwordChangedPage } : { status: 410, html: invalidLinkPage }
   }
 
-  async function mailNewPasswordLink(email: string) {
-    await database.transaction(async (run) => {
-      const [user] = await run<UserRow>('select * from auth.users where email = $1', [email])
+  async function sendNewPasswordLink(email: string) {
+    await database.transaction(async (runSql) => {
+      const [user] = await runSql<UserRow>('select * from auth.users where email = $1', [email])
       if (!user) return
-      const code = await issueCode(run, { purpose: 'confirm', userId: user.id, seconds: CONFIRMATION_SECONDS })
+      const code = await createOneTimeCode(runSql, {
+        purpose: 'confirm',
+        userId: user.id,
+        validSeconds: CONFIRMATION_SECONDS,
+      })
       const link = `${backendUrl}/auth/v1/new-password?token=${code}`
       outbox.send({ to: user.email, subject: 'Choose a new password', link })
     })
   }
 
-  async function signInWithPassword(request: Request): Promise<Answer> {
-    const { email, password } = credentials(request)
-    const [user] = await database.transaction((run) =>
-      run<UserRow>('select * from auth.users where email = $1', [email]),
+  async function signInWithPassword(request: BackendRequest): Promise<BackendResponse> {
+    const { email, password } = readCredentials(request)
+    const [user] = await database.transaction((runSql) =>
+      runSql<UserRow>('select * from auth.users where email = $1', [email]),
     )
-    if (!(await isPassword(password, user?.password_hash ?? null)) || !user) {
-      throw authRefusal(400, 'invalid_credentials', 'Invalid login credentials')
+    if (!(await isCorrectPassword(password, user?.password_hash ?? null)) || !user) {
+      throw authError(400, 'invalid_credentials', 'Invalid login credentials')
     }
-    if (!user.email_confirmed_at && !confirmsAtOnce)
-      throw authRefusal(400, 'email_not_confirmed', 'Email not confirmed')
-    return { json: await database.transaction((run) => sessions.open(run, user)) }
+    if (!user.email_confirmed_at && !autoConfirmEmails)
+      throw authError(400, 'email_not_confirmed', 'Email not confirmed')
+    return { json: await database.transaction((runSql) => sessions.create(runSql, user)) }
   }
 
-  async function refreshSession(request: Request): Promise<Answer> {
-    const { refresh_token: refreshToken } = jsonBody(request)
-    const session = await database.transaction((run) => sessions.refresh(run, String(refreshToken)))
-    if (!session) throw authRefusal(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
+  async function refreshSession(request: BackendRequest): Promise<BackendResponse> {
+    const { refresh_token: refreshToken } = parseJsonObject(request)
+    const session = await database.transaction((runSql) => sessions.refresh(runSql, String(refreshToken)))
+    if (!session) throw authError(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
     return { json: session }
   }
 
-  /** The code travelled through a browser; only who began the sign-in knows the verifier behind its challenge. */
-  async function exchangeCode(request: Request): Promise<Answer> {
-    const { auth_code: authCode, code_verifier: verifier } = jsonBody(request)
-    const session = await database.transaction(async (run) => {
-      const code = await redeemCode(run, 'sign-in', String(authCode))
-      const challenge = createHash('sha256').update(String(verifier)).digest('base64url')
-      if (!code || code.code_challenge !== challenge) return null
-      const user = onlyRow(await run<UserRow>('select * from auth.users where id = $1', [code.user_id]))
-      return sessions.open(run, user)
+  /**
+   * Exchanges the code of a Google sign-in for a session. A browser has passed the code on, so other programs may know
+   * it. Therefore the request must also contain the code verifier, which only the program that began the sign-in knows
+   * (PKCE).
+   */
+  async function exchangeSignInCode(request: BackendRequest): Promise<BackendResponse> {
+    const { auth_code: authCode, code_verifier: verifier } = parseJsonObject(request)
+    const session = await database.transaction(async (runSql) => {
+      const code = await redeemOneTimeCode(runSql, 'sign-in', String(authCode))
+      const codeChallenge = createHash('sha256').update(String(verifier)).digest('base64url')
+      if (!code || code.code_challenge !== codeChallenge) return null
+      const user = requireRow(await runSql<UserRow>('select * from auth.users where id = $1', [code.user_id]))
+      return sessions.create(runSql, user)
     })
     if (!session) {
-      throw authRefusal(400, 'bad_code_verifier', 'code challenge does not match previously saved code verifier')
+      throw authError(400, 'bad_code_verifier', 'code challenge does not match previously saved code verifier')
     }
     return { json: session }
   }
 
-  function askForGoogleAccount({ query }: Request): Answer {
+  function showGoogleSignInPage({ query }: BackendRequest): BackendResponse {
     if (query.get('provider') !== 'google') {
-      throw authRefusal(400, 'validation_failed', 'Unsupported provider: provider is not enabled')
+      throw authError(400, 'validation_failed', 'Unsupported provider: provider is not enabled')
     }
     if (query.get('code_challenge_method') !== 's256' || !query.get('code_challenge')) {
-      throw authRefusal(400, 'validation_failed', 'The sign-in needs a code challenge of method s256')
+      throw authError(400, 'validation_failed', 'The sign-in needs a code challenge of method s256')
     }
     return {
-      html: googlePage({
+      html: googleSignInPage({
         code_challenge: query.get('code_challenge') ?? '',
         redirect_to: query.get('redirect_to') ?? '',
       }),
@@ -202,41 +220,48 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl, 
   }
 
   /**
-   * The website would hand its address on to the application, so the path and query of the redirect stay as they are.
-   * A password that was set before the address was confirmed may be a stranger's, so it goes.
+   * Returns a page that opens Orvale with a sign-in code. `redirect_to` is a page of the product's website. That page
+   * would open an `orvale:` link with its own path and query, so this function does the same.
+   *
+   * If the address was never confirmed, its password is deleted: somebody else may have signed up with this address.
    */
-  async function signInWithGoogle(request: Request): Promise<Answer> {
+  async function signInWithGoogle(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))
-    const email = normalEmail(form.get('email'))
-    const code = await database.transaction(async (run) => {
-      await run(
+    const email = parseEmail(form.get('email'))
+    const code = await database.transaction(async (runSql) => {
+      await runSql(
         `insert into auth.users (email, provider, email_confirmed_at, created_at) values ($1, 'google', $2, $2)
          on conflict (email) do update set email_confirmed_at = $2, password_hash = null
          where auth.users.email_confirmed_at is null`,
-        [email, clock.date()],
+        [email, clock.now()],
       )
-      const user = await userByEmail(run, email)
-      const challenge = form.get('code_challenge')
-      return issueCode(run, { purpose: 'sign-in', userId: user.id, seconds: SIGN_IN_CODE_SECONDS, challenge })
+      const user = await getUserByEmail(runSql, email)
+      const codeChallenge = form.get('code_challenge')
+      return createOneTimeCode(runSql, {
+        purpose: 'sign-in',
+        userId: user.id,
+        validSeconds: SIGN_IN_CODE_SECONDS,
+        codeChallenge,
+      })
     })
-    const redirect = form.get('redirect_to') ?? ''
-    const target = new URL(URL.canParse(redirect) ? redirect : 'https://orvale.invalid/')
-    target.searchParams.set('code', code)
-    return { html: backToOrvalePage(`orvale:/${target.pathname}${target.search}`) }
+    const redirectUrl = form.get('redirect_to') ?? ''
+    const callbackUrl = new URL(URL.canParse(redirectUrl) ? redirectUrl : 'https://orvale.invalid/')
+    callbackUrl.searchParams.set('code', code)
+    return { html: returnToOrvalePage(`orvale:/${callbackUrl.pathname}${callbackUrl.search}`) }
   }
 
-  async function describeUser(request: Request): Promise<Answer> {
-    return { json: publicUser(await database.transaction((run) => signedIn(run, request))) }
+  async function getSignedInUser(request: BackendRequest): Promise<BackendResponse> {
+    return { json: toPublicUser(await database.transaction((runSql) => requireSignedInUser(runSql, request))) }
   }
 
-  async function signOut(request: Request): Promise<Answer> {
+  async function signOut(request: BackendRequest): Promise<BackendResponse> {
     const scope = request.query.get('scope') ?? 'global'
     if (!['global', 'local', 'others'].includes(scope)) {
-      throw authRefusal(400, 'validation_failed', `Unsupported logout scope "${scope}"`)
+      throw authError(400, 'validation_failed', `Unsupported logout scope "${scope}"`)
     }
-    await database.transaction(async (run) => {
-      const user = await signedIn(run, request)
-      await run(
+    await database.transaction(async (runSql) => {
+      const user = await requireSignedInUser(runSql, request)
+      await runSql(
         `delete from auth.sessions where user_id = $1
          and case $3 when 'local' then id = $2 when 'others' then id <> $2 else true end`,
         [user.id, request.claims.session_id, scope],
@@ -245,55 +270,58 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl, 
     return { status: 204 }
   }
 
-  async function issueCode(run: Run, { purpose, userId, seconds, challenge = null }: NewCode) {
-    const code = newCode()
-    const expiresAt = new Date(clock.date().getTime() + seconds * 1000)
-    await run(
+  async function createOneTimeCode(
+    runSql: RunSql,
+    { purpose, userId, validSeconds, codeChallenge = null }: OneTimeCodeOptions,
+  ) {
+    const code = createRandomToken()
+    const expiresAt = new Date(clock.now().getTime() + validSeconds * 1000)
+    await runSql(
       `insert into auth.one_time_codes (code_hash, purpose, user_id, code_challenge, expires_at)
        values ($1, $2, $3, $4, $5)`,
-      [hashCode(code), purpose, userId, challenge, expiresAt],
+      [hashToken(code), purpose, userId, codeChallenge, expiresAt],
     )
     return code
   }
 
-  async function redeemCode(run: Run, purpose: NewCode['purpose'], code: string) {
-    const [found] = await run<{ user_id: string; code_challenge: string | null; expires_at: Date }>(
+  async function redeemOneTimeCode(runSql: RunSql, purpose: OneTimeCodeOptions['purpose'], code: string) {
+    const [found] = await runSql<{ user_id: string; code_challenge: string | null; expires_at: Date }>(
       'delete from auth.one_time_codes where code_hash = $1 and purpose = $2 returning *',
-      [hashCode(code), purpose],
+      [hashToken(code), purpose],
     )
-    return found && found.expires_at > clock.date() ? found : null
+    return found && found.expires_at > clock.now() ? found : null
   }
 }
 
-const userByEmail = async (run: Run, email: string) =>
-  onlyRow(await run<UserRow>('select * from auth.users where email = $1', [email]))
+const getUserByEmail = async (runSql: RunSql, email: string) =>
+  requireRow(await runSql<UserRow>('select * from auth.users where email = $1', [email]))
 
-/** The user of the request's access token, as long as its session has not been ended. */
-export async function signedIn(run: Run, { claims }: Request): Promise<UserRow> {
-  if (claims.role === 'anon') throw authRefusal(401, 'no_authorization', 'This endpoint requires a valid Bearer token')
-  const [user] = await run<UserRow>(
+/** Returns the user whose access token the request contains. Throws if there is none, or if the session has ended. */
+export async function requireSignedInUser(runSql: RunSql, { claims }: BackendRequest): Promise<UserRow> {
+  if (claims.role === 'anon') throw authError(401, 'no_authorization', 'This endpoint requires a valid Bearer token')
+  const [user] = await runSql<UserRow>(
     'select u.* from auth.users u join auth.sessions s on s.user_id = u.id where u.id = $1 and s.id = $2',
     [claims.sub, claims.session_id],
   )
-  if (!user) throw authRefusal(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+  if (!user) throw authError(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
   return user
 }
 
 function hashNewPassword(password: string): Promise<string> {
-  if (password.length >= SHORTEST_PASSWORD) return hashPassword(password)
-  throw authRefusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters.`)
+  if (password.length >= MIN_PASSWORD_LENGTH) return hashPassword(password)
+  throw authError(422, 'weak_password', `Password should be at least ${MIN_PASSWORD_LENGTH} characters.`)
 }
 
-function credentials(request: Request) {
-  const { email, password } = jsonBody(request)
-  if (typeof password !== 'string') throw authRefusal(400, 'validation_failed', 'A password is required')
-  return { email: normalEmail(email), password }
+function readCredentials(request: BackendRequest) {
+  const { email, password } = parseJsonObject(request)
+  if (typeof password !== 'string') throw authError(400, 'validation_failed', 'A password is required')
+  return { email: parseEmail(email), password }
 }
 
-function normalEmail(email: unknown): string {
+function parseEmail(email: unknown): string {
   const address = typeof email === 'string' ? email.trim().toLowerCase() : ''
   if (!/^[^\s@]+@[^\s@]+$/.test(address)) {
-    throw authRefusal(400, 'validation_failed', 'Unable to validate email address: invalid format')
+    throw authError(400, 'validation_failed', 'Unable to validate email address: invalid format')
   }
   return address
 }

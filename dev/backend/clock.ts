@@ -1,12 +1,12 @@
 import type { Switches } from './switches.ts'
 
-/** The server's clock, which a test may set apart from this machine's. */
+/** The server's clock. Tests can set it to another time than this machine's clock. */
 export interface Clock {
-  seconds(): number
-  date(): Date
+  nowInSeconds(): number
+  now(): Date
 }
 
 export function createClock(switches: Switches): Clock {
-  const now = () => Date.now() + switches.clockOffsetSeconds * 1000
-  return { seconds: () => now() / 1000, date: () => new Date(now()) }
+  const nowInMs = () => Date.now() + switches.clockOffsetSeconds * 1000
+  return { nowInSeconds: () => nowInMs() / 1000, now: () => new Date(nowInMs()) }
 }

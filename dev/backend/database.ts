@@ -5,71 +5,84 @@ import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import { takeLock } from '#shell/instance.ts'
 
-/** Runs one statement. Values are always parameters, `$1` and up. */
-export type Run = <Row = Record<string, unknown>>(sql: string, values?: unknown[]) => Promise<Row[]>
+/** Runs one SQL statement and returns its rows. `values` are inserted for the placeholders `$1`, `$2` and so on. */
+export type RunSql = <Row = Record<string, unknown>>(sql: string, values?: unknown[]) => Promise<Row[]>
 
-/** The row of a statement that always answers one. */
-export function onlyRow<Row>(rows: Row[]): Row {
+/** Returns the first row. Use this for statements that always return one. */
+export function requireRow<Row>(rows: Row[]): Row {
   const [row] = rows
   if (row === undefined) throw new Error('A statement answered no row where there is always one.')
   return row
 }
 
 export interface Database {
-  transaction<Result>(work: (run: Run) => Promise<Result>): Promise<Result>
+  transaction<Result>(work: (runSql: RunSql) => Promise<Result>): Promise<Result>
   close(): Promise<void>
 }
 
-/** A PostgreSQL in this process, with the hosted project's schema. Without a directory it lives in memory. */
+/**
+ * Opens a PostgreSQL database that runs inside this process and has the same tables as the hosted backend. Without a
+ * directory, the data is only kept in memory.
+ */
 export async function openDatabase(directory?: string): Promise<Database> {
-  if (directory && !existsSync(directory)) await createIn(directory)
-  const postgres = await (directory ? openIn(directory) : PGlite.create())
+  if (directory && !existsSync(directory)) await createDatabaseFolder(directory)
+  const postgres = await (directory ? openDatabaseFolder(directory) : PGlite.create())
   await migrate(postgres)
   return {
-    transaction: (work) => postgres.transaction((transaction) => work(runner(transaction))),
+    transaction: (work) => postgres.transaction((transaction) => work(createRunSql(transaction))),
     close: () => postgres.close(),
   }
 }
 
-/** The directory gets its name once everything is in it, so an interrupted first start leaves nothing half made. */
-async function createIn(directory: string) {
-  const unfinished = `${directory}.unfinished`
-  await rm(unfinished, { recursive: true, force: true })
+/**
+ * Creates the database in a temporary directory, which gets its final name when it is complete. So an interrupted first
+ * start never leaves a half-finished database.
+ */
+async function createDatabaseFolder(directory: string) {
+  const temporaryDirectory = `${directory}.unfinished`
+  await rm(temporaryDirectory, { recursive: true, force: true })
   await mkdir(dirname(directory), { recursive: true, mode: 0o700 })
-  const postgres = await PGlite.create({ dataDir: unfinished })
+  const postgres = await PGlite.create({ dataDir: temporaryDirectory })
   await migrate(postgres)
   await postgres.close()
-  // Only now does it wait for the disk: with every step on the way, that would take more than twice as long.
-  for (const file of await readdir(unfinished, { recursive: true, withFileTypes: true })) {
-    if (file.isFile()) await waitForFile(join(file.parentPath, file.name))
+  // Write everything to the disk once at the end. Waiting for the disk after each step would take more than twice as
+  // long.
+  for (const file of await readdir(temporaryDirectory, { recursive: true, withFileTypes: true })) {
+    if (file.isFile()) await flushToDisk(join(file.parentPath, file.name))
   }
-  await rename(unfinished, directory)
-  if (process.platform !== 'win32') await waitForFile(dirname(directory), 'r') // where its name stands
+  await rename(temporaryDirectory, directory)
+  // the parent directory contains the new name
+  if (process.platform !== 'win32') await flushToDisk(dirname(directory), 'r')
 }
 
-async function waitForFile(path: string, flags = 'r+') {
+async function flushToDisk(path: string, flags = 'r+') {
   const file = await open(path, flags)
   await file.sync().finally(() => file.close())
 }
 
-/** Two computers may share a home folder, and both writing would destroy these files. */
-export class OpenElsewhereError extends Error {
+/**
+ * Thrown if another computer that shares this home folder has the database open. If both wrote to it, they would damage
+ * it.
+ */
+export class OpenOnOtherComputerError extends Error {
   constructor() {
     super('Orvale is open on another computer that shares this home folder. Quit it there first, then run this again.')
     this.name = 'OpenElsewhereError'
   }
 }
 
-async function openIn(directory: string): Promise<PGlite> {
-  if (!takeLock(`${directory}.lock`, 2000)) throw new OpenElsewhereError() // whoever held it may be just ending
-  // Only whoever holds the port comes here. After a power cut this lock can be empty, and would let nobody in.
+async function openDatabaseFolder(directory: string): Promise<PGlite> {
+  // wait 2 seconds, because another process may be about to exit
+  if (!takeLock(`${directory}.lock`, 2000)) throw new OpenOnOtherComputerError()
+  // Delete PostgreSQL's own lock file. After a power cut it may be empty, and PostgreSQL would refuse to start. The
+  // lock above protects the database instead.
   await rm(join(directory, 'postmaster.pid'), { force: true })
-  for (const name of EMPTY_FOLDERS) await mkdir(join(directory, name), { recursive: true })
-  return PGlite.create({ fs: new DurableFiles(directory) })
+  for (const name of REQUIRED_FOLDERS) await mkdir(join(directory, name), { recursive: true })
+  return PGlite.create({ fs: new DurableFileSystem(directory) })
 }
 
-/** PostgreSQL doesn't start without them, and some programs leave empty folders out of a backup. */
-const EMPTY_FOLDERS = [
+/** PostgreSQL doesn't start without these folders. Some backup programs leave them out, because they are empty. */
+const REQUIRED_FOLDERS = [
   'pg_commit_ts',
   'pg_notify',
   'pg_replslot',
@@ -78,31 +91,40 @@ const EMPTY_FOLDERS = [
   'pg_logical/snapshots',
 ]
 
-/** As they come, these files never wait for the disk, and after a power cut PostgreSQL can't open them any more. */
-class DurableFiles extends NodeFS {
-  override async init(postgres: PGlite, given: Parameters<NodeFS['init']>[1]) {
-    const { emscriptenOpts: options } = await super.init(postgres, given)
+/**
+ * PGlite's file system, with working `fsync` and `fdatasync`. The original doesn't wait until the data is on the disk,
+ * so a power cut could damage the database.
+ */
+class DurableFileSystem extends NodeFS {
+  override async init(postgres: PGlite, wasmOptions: Parameters<NodeFS['init']>[1]) {
+    const { emscriptenOpts: options } = await super.init(postgres, wasmOptions)
     const { instantiateWasm } = options
-    options.instantiateWasm = (imports: { env: Record<string, unknown> }, done: unknown) => {
-      imports.env.__syscall_fdatasync = imports.env.fd_sync // its own does nothing
-      return instantiateWasm(imports, done)
+    options.instantiateWasm = (imports: { env: Record<string, unknown> }, onInstantiated: unknown) => {
+      imports.env.__syscall_fdatasync = imports.env.fd_sync // PGlite's own function does nothing
+      return instantiateWasm(imports, onInstantiated)
     }
     options.preRun?.push(({ FS }) => {
       const { NODEFS } = (FS as unknown as { filesystems: { NODEFS: { stream_ops: object } } }).filesystems
-      Object.assign(NODEFS.stream_ops, { fsync: waitForDisk })
+      Object.assign(NODEFS.stream_ops, { fsync: flushStreamToDisk })
     })
     return { emscriptenOpts: options }
   }
 }
 
-/** A folder has no number here, and Windows refuses to wait for what is open for reading alone. */
-function waitForDisk({ nfd, flags }: { nfd?: number; flags: number }) {
+/**
+ * Waits until the data of an open file is on the disk. Skips directories, which have no file descriptor here, and on
+ * Windows files that are only open for reading, because Windows returns an error for them.
+ */
+function flushStreamToDisk({ nfd, flags }: { nfd?: number; flags: number }) {
   const isWritable = (flags & 3) !== 0
   if (nfd && (isWritable || process.platform !== 'win32')) fsyncSync(nfd)
   return 0
 }
 
-/** Applies each file once, in the order of their names: a released file never changes, a new one follows it. */
+/**
+ * Runs the SQL files that this database hasn't run yet, in the order of their names. A released file must never change,
+ * so changes of the schema need a new file.
+ */
 async function migrate(postgres: PGlite) {
   const root = repositoryRoot()
   const migrations = join(root, 'backend/migrations')
@@ -128,7 +150,10 @@ async function migrate(postgres: PGlite) {
   }
 }
 
-/** The SQL files are read where they lie, also when this code runs bundled in `dist`. */
+/**
+ * Returns the project's root folder, which contains the SQL files. It isn't always two levels up, because the bundled
+ * code is in `dist`.
+ */
 function repositoryRoot(): string {
   let folder = import.meta.dirname
   while (!existsSync(join(folder, 'backend/migrations'))) {
@@ -141,14 +166,20 @@ function repositoryRoot(): string {
 
 type Statements = Pick<PGlite, 'query'>
 
-function runner(statements: Statements): Run {
+function createRunSql(statements: Statements): RunSql {
   return async <Row>(sql: string, values: unknown[] = []) =>
-    (await statements.query<Row>(sql, values, { serializers: asText })).rows
+    (await statements.query<Row>(sql, values, { serializers: textSerializers })).rows
 }
 
-/** PostgreSQL reads each value's text itself, so a wrong one gets PostgreSQL's own error and code. */
-const toText = (value: unknown) => {
+/**
+ * Converts a value to text, which PostgreSQL parses itself. So an invalid value causes the same error as on the hosted
+ * backend.
+ */
+const toParameterText = (value: unknown) => {
   if (value instanceof Date) return value.toISOString()
   return typeof value === 'string' ? value : JSON.stringify(value)
 }
-const asText = new Proxy<Record<number, typeof toText>>({}, { get: () => toText, has: () => true })
+const textSerializers = new Proxy<Record<number, typeof toParameterText>>(
+  {},
+  { get: () => toParameterText, has: () => true },
+)

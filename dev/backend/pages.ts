@@ -1,13 +1,13 @@
-/** The few pages that a person sees in the browser where the hosted service and the product's website would answer. */
+/** Web pages of the local backend. For the hosted backend, Google and the product's website have such pages. */
 
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 
-const page = (title: string, content: string, head = '') => `<!doctype html>
+const renderPage = (title: string, content: string, headContent = '') => `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>${escapeHtml(title)}</title>
-${head}
+${headContent}
 <style>
   :root { color-scheme: light dark }
   body { font: 17px/1.6 system-ui, sans-serif; max-width: 26rem; margin: 18vh auto; padding: 0 1.5rem }
@@ -18,15 +18,18 @@ ${head}
 ${content}
 </html>`
 
-export const confirmedPage = page('Your address is confirmed', '<p>Go back to Orvale and sign in.</p>')
+export const emailConfirmedPage = renderPage('Your address is confirmed', '<p>Go back to Orvale and sign in.</p>')
 
-/** Without the token of a mailed link it asks for the address to which one goes. */
+/**
+ * Asks for the new password if there is the token of a mailed link. Without one, asks for the email address to which
+ * the link should be sent.
+ */
 export function newPasswordPage(token: string | null): string {
   const fields = token
     ? `<input type="hidden" name="token" value="${escapeHtml(token)}">
 <input type="password" name="password" required autofocus minlength="8" placeholder="New password" aria-label="New password">`
     : `<input type="email" name="email" required autofocus placeholder="you@example.com" aria-label="Email address">`
-  return page(
+  return renderPage(
     'Choose a new password',
     `<p>This is the one that you sign in with. Your encryption password stays as it is.</p>
 <form method="post" action="new-password">
@@ -36,24 +39,27 @@ ${fields}
   )
 }
 
-export const newPasswordLinkPage = page(
+export const newPasswordLinkSentPage = renderPage(
   'Follow the link',
   '<p>If an account has this address, a link now stands in the terminal from which you started Orvale.</p>',
 )
 
-export const passwordReplacedPage = page('Your new password counts', '<p>Go back to Orvale and sign in with it.</p>')
+export const passwordChangedPage = renderPage(
+  'Your new password counts',
+  '<p>Go back to Orvale and sign in with it.</p>',
+)
 
-export const deadLinkPage = page(
+export const invalidLinkPage = renderPage(
   'This link no longer works',
   '<p>It was used before or is too old. Ask for a new one in Orvale.</p>',
 )
 
-/** Stands in for Google's own page: whoever gives an address is taken to be its owner. */
-export function googlePage(fields: Record<string, string>): string {
+/** Replaces Google's sign-in page. The user can enter any email address and needs no password. */
+export function googleSignInPage(fields: Record<string, string>): string {
   const hidden = Object.entries(fields).map(
     ([name, value]) => `<input type="hidden" name="${escapeHtml(name)}" value="${escapeHtml(value)}">`,
   )
-  return page(
+  return renderPage(
     'Sign in with a Google account',
     `<p>This is the local backend. No message goes to Google.</p>
 <form method="post">
@@ -64,11 +70,11 @@ ${hidden.join('\n')}
   )
 }
 
-export function backToOrvalePage(link: string): string {
-  const address = escapeHtml(link)
-  return page(
+export function returnToOrvalePage(link: string): string {
+  const escapedLink = escapeHtml(link)
+  return renderPage(
     'Back to Orvale',
-    `<p><a href="${address}">Open Orvale</a> if it does not open by itself.</p>`,
-    `<meta http-equiv="refresh" content="0;url=${address}">`,
+    `<p><a href="${escapedLink}">Open Orvale</a> if it does not open by itself.</p>`,
+    `<meta http-equiv="refresh" content="0;url=${escapedLink}">`,
   )
 }

@@ -1,22 +1,27 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
 
-const COST: ScryptOptions = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
+const SCRYPT_OPTIONS: ScryptOptions = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
 const SALT_BYTES = 16
 const HASH_BYTES = 32
 
-const derive = (password: string, salt: Buffer) =>
+const deriveHash = (password: string, salt: Buffer) =>
   new Promise<Buffer>((resolve, reject) => {
-    scrypt(password.normalize('NFKC'), salt, HASH_BYTES, COST, (error, hash) => (error ? reject(error) : resolve(hash)))
+    scrypt(password.normalize('NFKC'), salt, HASH_BYTES, SCRYPT_OPTIONS, (error, hash) =>
+      error ? reject(error) : resolve(hash),
+    )
   })
 
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(SALT_BYTES)
-  return Buffer.concat([salt, await derive(password, salt)]).toString('base64')
+  return Buffer.concat([salt, await deriveHash(password, salt)]).toString('base64')
 }
 
-/** Without a stored hash it works as long as with one, so that its time does not tell which addresses have an account. */
-export async function isPassword(password: string, stored: string | null): Promise<boolean> {
-  const bytes = stored ? Buffer.from(stored, 'base64') : Buffer.alloc(SALT_BYTES + HASH_BYTES)
-  const hash = await derive(password, bytes.subarray(0, SALT_BYTES))
-  return timingSafeEqual(hash, bytes.subarray(SALT_BYTES)) && stored !== null
+/**
+ * Returns whether the password is correct. If there is no stored hash, this takes just as long. Otherwise the response
+ * time would reveal which email addresses have an account.
+ */
+export async function isCorrectPassword(password: string, storedHash: string | null): Promise<boolean> {
+  const saltAndHash = storedHash ? Buffer.from(storedHash, 'base64') : Buffer.alloc(SALT_BYTES + HASH_BYTES)
+  const hash = await deriveHash(password, saltAndHash.subarray(0, SALT_BYTES))
+  return timingSafeEqual(hash, saltAndHash.subarray(SALT_BYTES)) && storedHash !== null
 }

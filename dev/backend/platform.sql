@@ -1,4 +1,4 @@
--- What a hosted project brings along before its own migrations run: the roles, the accounts and the file store.
+-- Creates what a hosted project already has before our own migrations run: roles, accounts and file storage.
 
 create role anon nologin;
 create role authenticated nologin;
@@ -30,7 +30,8 @@ create table auth.refresh_tokens (
   replaced_at timestamptz
 );
 
--- Codes that travel through a mail or a browser: they confirm an address, or are exchanged for a session.
+-- Codes in links, each of which works once. They confirm an email address, set a new password, or finish a Google
+-- sign-in.
 create table auth.one_time_codes (
   code_hash text primary key,
   purpose text not null check (purpose in ('confirm', 'sign-in')),
@@ -71,7 +72,8 @@ create function storage.foldername(name text) returns text[] language sql immuta
   select (string_to_array(name, '/'))[1 : array_length(string_to_array(name, '/'), 1) - 1]
 $$;
 
--- Stands before PostgreSQL's own clock in the search path of every request, so that a test can set the server's clock.
+-- Replaces PostgreSQL's own clock_timestamp() in all requests, because this schema comes first in their search path. So
+-- tests can change the server's time.
 create schema clock;
 grant usage on schema clock to anon, authenticated, service_role;
 create function clock.clock_timestamp() returns timestamptz language sql volatile as $$

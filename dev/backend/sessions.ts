@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import type { AccessTokens } from './access-tokens.ts'
+import type { AccessTokenSigner } from './access-tokens.ts'
 import type { Clock } from './clock.ts'
-import { onlyRow, type Run } from './database.ts'
-import { Refusal } from './exchange.ts'
+import { type RunSql, requireRow } from './database.ts'
+import { HttpError } from './request.ts'
 import type { Switches } from './switches.ts'
 
 export interface UserRow {
@@ -14,32 +14,36 @@ export interface UserRow {
   created_at: Date
 }
 
-/** Codes and refresh tokens are stored only as hashes; they are long and random, so a plain hash is enough. */
-export const newCode = () => randomBytes(24).toString('base64url')
-export const hashCode = (code: string) => createHash('sha256').update(code).digest('hex')
+/**
+ * Creates a refresh token or a one-time code. Only its hash is stored. It is long and random, so a simple hash is safe.
+ */
+export const createRandomToken = () => randomBytes(24).toString('base64url')
+export const hashToken = (code: string) => createHash('sha256').update(code).digest('hex')
 
-export const authRefusal = (status: number, error_code: string, msg: string) =>
-  new Refusal(status, { code: status, error_code, msg })
+export const authError = (status: number, error_code: string, msg: string) =>
+  new HttpError(status, { code: status, error_code, msg })
 
-/** Two windows may refresh at the same moment, so a replaced token stays good for a little while. */
-const REUSE_SECONDS = 10
+/**
+ * Seconds for which a refresh token can be used again after it was replaced. Two windows may use it at the same moment.
+ */
+const REPLACED_TOKEN_GRACE_SECONDS = 10
 
 export interface Sessions {
-  open(run: Run, user: UserRow): Promise<Record<string, unknown>>
-  refresh(run: Run, refreshToken: string): Promise<Record<string, unknown> | null>
+  create(runSql: RunSql, user: UserRow): Promise<Record<string, unknown>>
+  refresh(runSql: RunSql, refreshToken: string): Promise<Record<string, unknown> | null>
 }
 
-export function createSessions(tokens: AccessTokens, clock: Clock, switches: Switches): Sessions {
-  async function grant(run: Run, user: UserRow, sessionId: string) {
-    const refreshToken = newCode()
-    await run('insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)', [
-      hashCode(refreshToken),
+export function createSessions(tokenSigner: AccessTokenSigner, clock: Clock, switches: Switches): Sessions {
+  async function issueTokens(runSql: RunSql, user: UserRow, sessionId: string) {
+    const refreshToken = createRandomToken()
+    await runSql('insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)', [
+      hashToken(refreshToken),
       sessionId,
     ])
-    const issuedAt = Math.floor(clock.seconds())
+    const issuedAt = Math.floor(clock.nowInSeconds())
     const expiresAt = issuedAt + switches.tokenSeconds
     return {
-      access_token: tokens.sign({
+      access_token: tokenSigner.sign({
         sub: user.id,
         aud: 'authenticated',
         role: 'authenticated',
@@ -52,42 +56,49 @@ export function createSessions(tokens: AccessTokens, clock: Clock, switches: Swi
       expires_in: switches.tokenSeconds,
       expires_at: expiresAt,
       refresh_token: refreshToken,
-      user: publicUser(user),
+      user: toPublicUser(user),
     }
   }
 
   return {
-    async open(run, user) {
-      const opened = await run<{ id: string }>('insert into auth.sessions (user_id) values ($1) returning id', [
+    async create(runSql, user) {
+      const newSessions = await runSql<{ id: string }>('insert into auth.sessions (user_id) values ($1) returning id', [
         user.id,
       ])
-      return grant(run, user, onlyRow(opened).id)
+      return issueTokens(runSql, user, requireRow(newSessions).id)
     },
 
-    /** A token that was replaced long ago has been copied: its session ends, and null tells so after the commit. */
-    async refresh(run, refreshToken) {
-      const hash = hashCode(refreshToken)
-      const [found] = await run<UserRow & { session_id: string; replaced_at: Date | null }>(
+    /**
+     * Exchanges a refresh token for new tokens. If it was replaced long ago, somebody has probably stolen a copy. Then
+     * the session is deleted, and null is returned. An error must not be thrown here, because it would undo the
+     * deletion.
+     */
+    async refresh(runSql, refreshToken) {
+      const hash = hashToken(refreshToken)
+      const [found] = await runSql<UserRow & { session_id: string; replaced_at: Date | null }>(
         `select u.*, s.id as session_id, t.replaced_at from auth.refresh_tokens t
          join auth.sessions s on s.id = t.session_id join auth.users u on u.id = s.user_id
          where t.token_hash = $1`,
         [hash],
       )
-      if (!found) throw authRefusal(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
-      if (found.replaced_at && clock.seconds() - found.replaced_at.getTime() / 1000 > REUSE_SECONDS) {
-        await run('delete from auth.sessions where id = $1', [found.session_id])
+      if (!found) throw authError(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+      if (
+        found.replaced_at &&
+        clock.nowInSeconds() - found.replaced_at.getTime() / 1000 > REPLACED_TOKEN_GRACE_SECONDS
+      ) {
+        await runSql('delete from auth.sessions where id = $1', [found.session_id])
         return null
       }
-      await run('update auth.refresh_tokens set replaced_at = coalesce(replaced_at, $2) where token_hash = $1', [
+      await runSql('update auth.refresh_tokens set replaced_at = coalesce(replaced_at, $2) where token_hash = $1', [
         hash,
-        clock.date(),
+        clock.now(),
       ])
-      return grant(run, found, found.session_id)
+      return issueTokens(runSql, found, found.session_id)
     },
   }
 }
 
-export const publicUser = (user: UserRow) => ({
+export const toPublicUser = (user: UserRow) => ({
   id: user.id,
   aud: 'authenticated',
   role: 'authenticated',

@@ -1,22 +1,22 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import { type Answer, jsonBody, Refusal, type Request } from './exchange.ts'
-import type { Mail } from './mails.ts'
+import type { Mail } from './outbox.ts'
+import { type BackendRequest, type BackendResponse, HttpError, parseJsonObject } from './request.ts'
 
-/** What a test, or a curious developer, can turn on while the backend runs. */
+/** Simulated problems, which tests can switch on while the backend is running. */
 export interface Switches {
-  /** Delay, error and cut apply to paths that begin with this. */
+  /** The other problems only affect requests whose path begins with this text. */
   path: string
-  /** Waits this long before each answer. */
+  /** Milliseconds to wait before each response. */
   delayMs: number
-  /** Answers with this HTTP status. */
+  /** If set, all requests fail with this HTTP status. */
   failWith: number | null
-  /** Cuts each connection without an answer. */
+  /** Closes each connection without a response. */
   unreachable: boolean
-  /** Does so only to the devices that signed in with these sessions, by the `session_id` of their access tokens. */
+  /** Closes only the connections of these sessions. They are identified by the `session_id` in their access tokens. */
   cutOff: string[]
-  /** How long an access token lives. */
+  /** Seconds for which new access tokens are valid. */
   tokenSeconds: number
-  /** How far the server's clock is ahead of this machine's. */
+  /** Seconds by which the server's clock is ahead of this machine's clock. */
   clockOffsetSeconds: number
 }
 
@@ -30,24 +30,24 @@ export const DEFAULT_SWITCHES: Readonly<Switches> = {
   clockOffsetSeconds: 0,
 }
 
-export function isCutOff({ unreachable, cutOff }: Switches, { authorization }: IncomingHttpHeaders): boolean {
+export function isConnectionCut({ unreachable, cutOff }: Switches, { authorization }: IncomingHttpHeaders): boolean {
   if (unreachable || cutOff.length === 0) return unreachable
   const [, claims = ''] = authorization?.split('.') ?? []
   const text = Buffer.from(claims, 'base64url').toString()
   return cutOff.some((session) => text.includes(session))
 }
 
-/** For tests in another process: "GET /dev/mails" and "PATCH /dev/switches". */
-export function answerSwitches(request: Request, switches: Switches, mails: readonly Mail[]): Answer {
+/** Handles "GET /dev/mails" and "PATCH /dev/switches", which are for tests in other processes. */
+export function handleDevRequest(request: BackendRequest, switches: Switches, mails: readonly Mail[]): BackendResponse {
   const route = `${request.method} ${request.path.join('/')}`
   if (route === 'GET dev/mails') return { json: mails }
-  if (route !== 'PATCH dev/switches') throw new Refusal(404, { message: `The local backend has no ${route}` })
-  const changes = jsonBody(request)
+  if (route !== 'PATCH dev/switches') throw new HttpError(404, { message: `The local backend has no ${route}` })
+  const changes = parseJsonObject(request)
   for (const [name, value] of Object.entries(changes)) {
-    // A misspelt switch must not pass for one that was turned.
+    // Refuse unknown names, because a test with a misspelt switch would otherwise test nothing.
     const isKnown =
       name in DEFAULT_SWITCHES && (name === 'failWith' || typeof value === typeof DEFAULT_SWITCHES[name as Name])
-    if (!isKnown) throw new Refusal(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
+    if (!isKnown) throw new HttpError(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
   }
   Object.assign(switches, changes)
   return { json: switches }

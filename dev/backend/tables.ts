@@ -1,117 +1,130 @@
-import { onlyRow } from './database.ts'
-import { type Answer, type AsCaller, jsonRows, type Request } from './exchange.ts'
+import { requireRow } from './database.ts'
+import { type BackendRequest, type BackendResponse, parseJsonObjects, type TransactionAsCaller } from './request.ts'
 import type { Schema, Table } from './schema.ts'
-import { quoteName, TableQuery, tableRefusal } from './table-query.ts'
+import { quoteName, TableQuery, tableError } from './table-query.ts'
 
 /**
- * Tables, as the hosted service answers them under "/rest/v1". PostgreSQL writes the JSON: devices compare times as text, so
- * these must read exactly as on the hosted service.
+ * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". PostgreSQL creates the JSON, so
+ * that timestamps have the same format as on the hosted service. Devices compare them as text.
  */
-export function createTables(schema: Schema, asCaller: AsCaller) {
-  return async function answerTables(request: Request): Promise<Answer> {
+export function createTableHandler(schema: Schema, transactionAsCaller: TransactionAsCaller) {
+  return async function handleTableRequest(request: BackendRequest): Promise<BackendResponse> {
     const [name = '', ...rest] = request.path
     const table = schema.tables.get(name)
     if (!table || rest.length > 0) {
-      throw tableRefusal(404, 'PGRST205', `Could not find the table 'public.${request.path.join('/')}'`)
+      throw tableError(404, 'PGRST205', `Could not find the table 'public.${request.path.join('/')}'`)
     }
-    const write = writers[request.method]
-    if (!write) throw tableRefusal(405, 'PGRST117', `The local backend has no ${request.method} for tables`)
+    const createStatement = STATEMENTS_BY_METHOD[request.method]
+    if (!createStatement) throw tableError(405, 'PGRST117', `The local backend has no ${request.method} for tables`)
 
-    const wishes = readWishes(request)
+    const preferences = readPreferences(request)
     const query = new TableQuery(name, request.query)
-    const sql = write(table, query, request, wishes)
+    const sql = createStatement(table, query, request, preferences)
     const status = request.method === 'POST' ? 201 : 200
 
-    return asCaller(request, async (run) => {
-      if (request.method !== 'GET' && !wishes.rowsBack) {
-        await run(sql, query.values)
+    return transactionAsCaller(request, async (runSql) => {
+      if (request.method !== 'GET' && !preferences.returnsRows) {
+        await runSql(sql, query.values)
         return { status: status === 201 ? 201 : 204 }
       }
-      const returning = request.method === 'GET' ? '' : ` returning ${query.selection()}`
-      const answered = await run<{ rows: string; count: number }>(
+      const returning = request.method === 'GET' ? '' : ` returning ${query.selectedColumns()}`
+      const results = await runSql<{ rows: string; count: number }>(
         `with answered as (${sql}${returning})
          select coalesce(json_agg(answered), '[]')::text as rows, count(*)::int as count from answered`,
         query.values,
       )
-      const { rows, count } = onlyRow(answered)
-      if (!wishes.oneObject) return { status, writtenJson: rows }
-      if (count === 1) return { status, writtenJson: rows.slice(1, -1) }
-      // Thrown inside the transaction: a write that hit more or fewer rows than one leaves nothing behind.
+      const { rows, count } = requireRow(results)
+      if (!preferences.returnsOneObject) return { status, jsonText: rows }
+      if (count === 1) return { status, jsonText: rows.slice(1, -1) }
+      // Throw the error inside the transaction, so that the change is undone.
       const message = 'Cannot coerce the result to a single JSON object'
-      throw tableRefusal(406, 'PGRST116', message, `The result contains ${count} rows`)
+      throw tableError(406, 'PGRST116', message, `The result contains ${count} rows`)
     })
   }
 }
 
-type WriteSql = (table: Table, query: TableQuery, request: Request, wishes: Wishes) => string
+type CreateStatement = (
+  table: Table,
+  query: TableQuery,
+  request: BackendRequest,
+  preferences: RequestPreferences,
+) => string
 
-const select: WriteSql = (table, query) =>
-  `select ${query.selection()} from ${table.sqlName}${query.where()}${query.orderAndRange()}`
+const createSelect: CreateStatement = (table, query) =>
+  `select ${query.selectedColumns()} from ${table.sqlName}${query.whereClause()}${query.orderAndLimitClause()}`
 
-const insert: WriteSql = (table, query, request, wishes) => {
-  if (query.where() || query.orderAndRange()) throw tableRefusal(400, 'PGRST100', 'An insert takes no filter')
+const createInsert: CreateStatement = (table, query, request, preferences) => {
+  if (query.whereClause() || query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An insert takes no filter')
   const { names, rows } = readRows(table, request)
   const columns = names.map(quoteName).join(', ')
   const sql = `insert into ${table.sqlName} (${columns})
-    select ${columns} from json_populate_recordset(null::${table.sqlName}, ${query.place(rows)}::json)`
-  if (!wishes.merge) return sql
+    select ${columns} from json_populate_recordset(null::${table.sqlName}, ${query.addValue(rows)}::json)`
+  if (!preferences.mergesDuplicates) return sql
 
   const key = request.query.get('on_conflict')?.split(',') ?? table.primaryKey
   const changes = names.map((name) => `${quoteName(name)} = excluded.${quoteName(name)}`)
   return `${sql} on conflict (${key.map(quoteName).join(', ')}) do update set ${changes.join(', ')}`
 }
 
-const update: WriteSql = (table, query, request) => {
+const createUpdate: CreateStatement = (table, query, request) => {
   const { names, rows } = readRows(table, request)
-  if (rows.length !== 1) throw tableRefusal(400, 'PGRST102', 'An update takes one object')
+  if (rows.length !== 1) throw tableError(400, 'PGRST102', 'An update takes one object')
   const columns = names.map(quoteName).join(', ')
-  const where = query.where()
-  if (!where) throw tableRefusal(400, '21000', 'UPDATE requires a WHERE clause')
-  if (query.orderAndRange()) throw tableRefusal(400, 'PGRST100', 'An update takes no order and no range')
+  const whereClause = query.whereClause()
+  if (!whereClause) throw tableError(400, '21000', 'UPDATE requires a WHERE clause')
+  if (query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An update takes no order and no range')
   return `update ${table.sqlName} set (${columns}) =
-    (select ${columns} from json_populate_record(null::${table.sqlName}, ${query.place(rows[0])}::json))${where}`
+    (select ${columns} from json_populate_record(null::${table.sqlName}, ${query.addValue(rows[0])}::json))${whereClause}`
 }
 
-const writers: Record<string, WriteSql> = { GET: select, POST: insert, PATCH: update }
+const STATEMENTS_BY_METHOD: Record<string, CreateStatement> = {
+  GET: createSelect,
+  POST: createInsert,
+  PATCH: createUpdate,
+}
 
-function readRows(table: Table, request: Request) {
-  const rows = jsonRows(request)
+function readRows(table: Table, request: BackendRequest) {
+  const rows = parseJsonObjects(request)
   const names = Object.keys(rows[0] ?? {})
-  if (names.length === 0) throw tableRefusal(400, 'PGRST102', 'Empty or invalid json')
+  if (names.length === 0) throw tableError(400, 'PGRST102', 'Empty or invalid json')
   for (const row of rows) {
-    const isAlike = Object.keys(row).length === names.length && names.every((name) => name in row)
-    if (!isAlike) throw tableRefusal(400, 'PGRST102', 'All object keys must match')
+    const hasSameKeys = Object.keys(row).length === names.length && names.every((name) => name in row)
+    if (!hasSameKeys) throw tableError(400, 'PGRST102', 'All object keys must match')
   }
-  const unknown = names.find((name) => !table.columns.includes(name))
-  if (unknown) {
-    throw tableRefusal(400, 'PGRST204', `Could not find the '${unknown}' column of '${table.name}' in the schema cache`)
+  const unknownColumn = names.find((name) => !table.columns.includes(name))
+  if (unknownColumn) {
+    throw tableError(
+      400,
+      'PGRST204',
+      `Could not find the '${unknownColumn}' column of '${table.name}' in the schema cache`,
+    )
   }
   return { names, rows }
 }
 
-interface Wishes {
-  rowsBack: boolean
-  merge: boolean
-  oneObject: boolean
+interface RequestPreferences {
+  returnsRows: boolean
+  mergesDuplicates: boolean
+  returnsOneObject: boolean
 }
 
-/** The headers that shape an answer. One that is not understood is refused, like an unknown filter. */
-function readWishes({ headers }: Request): Wishes {
-  const wishes: Wishes = { rowsBack: false, merge: false, oneObject: false }
-  for (const wish of (headers.prefer?.toString() ?? '').split(',').map((text) => text.trim())) {
-    if (wish === 'return=representation') wishes.rowsBack = true
-    else if (wish === 'resolution=merge-duplicates') wishes.merge = true
-    else if (wish !== '' && wish !== 'return=minimal') {
-      throw tableRefusal(400, 'PGRST122', `The local backend does not know the preference "${wish}"`)
+/** Reads the headers that say what the response should contain. Unknown values are refused, like unknown filters. */
+function readPreferences({ headers }: BackendRequest): RequestPreferences {
+  const preferences: RequestPreferences = { returnsRows: false, mergesDuplicates: false, returnsOneObject: false }
+  for (const preference of (headers.prefer?.toString() ?? '').split(',').map((text) => text.trim())) {
+    if (preference === 'return=representation') preferences.returnsRows = true
+    else if (preference === 'resolution=merge-duplicates') preferences.mergesDuplicates = true
+    else if (preference !== '' && preference !== 'return=minimal') {
+      throw tableError(400, 'PGRST122', `The local backend does not know the preference "${preference}"`)
     }
   }
   const accept = headers.accept ?? '*/*'
-  if (accept === 'application/vnd.pgrst.object+json') wishes.oneObject = true
+  if (accept === 'application/vnd.pgrst.object+json') preferences.returnsOneObject = true
   else if (accept !== 'application/json' && accept !== '*/*') {
-    throw tableRefusal(406, 'PGRST107', `None of these media types are available: ${accept}`)
+    throw tableError(406, 'PGRST107', `None of these media types are available: ${accept}`)
   }
   const profile = headers['accept-profile'] ?? headers['content-profile'] ?? 'public'
-  if (profile !== 'public') throw tableRefusal(406, 'PGRST106', 'The schema must be one of the following: public')
-  if (headers.range) throw tableRefusal(400, 'PGRST103', 'The local backend takes ranges as limit and offset')
-  return wishes
+  if (profile !== 'public') throw tableError(406, 'PGRST106', 'The schema must be one of the following: public')
+  if (headers.range) throw tableError(400, 'PGRST103', 'The local backend takes ranges as limit and offset')
+  return preferences
 }

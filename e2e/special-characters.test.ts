@@ -1,4 +1,4 @@
-/** Whatever somebody writes, with signs that a program may take for its own, is shown elsewhere as it was written. */
+/** Tests that text with characters such as `*` and `<` is shown unchanged everywhere. */
 
 import { expect, test } from 'vitest'
 import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
@@ -8,9 +8,9 @@ import { paste } from './paste.ts'
 
 const orvale = useApplication()
 
-const linesOf = (text: string) => text.split(/\s*\n\s*/).filter(Boolean)
+const splitLines = (text: string) => text.split(/\s*\n\s*/).filter(Boolean)
 
-test('in the moments of a day', async () => {
+test('moments show the text of their day unchanged', async () => {
   await openNewJournal(orvale.page)
   const content = AWKWARD_LINES.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] }))
   const ids = await orvale.page.evaluate<string[]>(`(async () => {
@@ -23,26 +23,26 @@ test('in the moments of a day', async () => {
       await new Promise((resolve) => setTimeout(resolve, 200))
     }
   })()`)
-  const shown: string[] = []
+  const momentTexts: string[] = []
   for (const id of ids) {
     await orvale.page.evaluate(`location.hash = '#/moment/${id}'`)
     const text = orvale.page.locator('main .font-book.text-write')
-    await expect.poll(() => text.innerText().catch(() => '')).not.toBe(shown.at(-1) ?? '')
-    shown.push(await text.innerText())
+    await expect.poll(() => text.innerText().catch(() => '')).not.toBe(momentTexts.at(-1) ?? '')
+    momentTexts.push(await text.innerText())
   }
-  expect(linesOf(shown.join('\n')).sort()).toEqual([...AWKWARD_LINES].sort())
+  expect(splitLines(momentTexts.join('\n')).sort()).toEqual([...AWKWARD_LINES].sort())
 })
 
-test('in a question, and when it is taken back', async () => {
+test('a prompt shows its text unchanged, also when it is edited again', async () => {
   const { page } = orvale
   await page.getByRole('link', { name: 'Chat' }).click()
-  const message = page.getByRole('textbox', { name: 'Message' }).last()
-  await message.click()
+  const messageField = page.getByRole('textbox', { name: 'Message' }).last()
+  await messageField.click()
   await paste(page, [], { 'text/plain': AWKWARD_LINES.join('\n') })
   await page.getByRole('button', { name: 'Send message' }).click()
   const prompt = page.locator('[data-prompt]').last()
-  await expect.poll(async () => linesOf(await prompt.innerText())).toEqual([...AWKWARD_LINES, 'Show more'])
+  await expect.poll(async () => splitLines(await prompt.innerText())).toEqual([...AWKWARD_LINES, 'Show more'])
   await prompt.hover()
   await page.getByRole('button', { name: 'Rewind to here' }).click()
-  await expect.poll(async () => linesOf(await message.innerText())).toEqual(AWKWARD_LINES)
+  await expect.poll(async () => splitLines(await messageField.innerText())).toEqual(AWKWARD_LINES)
 })

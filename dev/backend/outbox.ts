@@ -5,9 +5,9 @@ export interface Mail {
   link: string
 }
 
-const KEPT = 100
+const MAX_KEPT_MAILS = 100
 
-/** The newest mails, oldest first. Each is also printed, so that a person can follow its link. */
+/** Keeps the newest mails instead of sending them, and prints them, so that the user can open their links. */
 export class Outbox {
   readonly mails: Mail[] = []
 
@@ -15,7 +15,7 @@ export class Outbox {
 
   send(mail: Mail) {
     this.mails.push(mail)
-    if (this.mails.length > KEPT) this.mails.shift()
+    if (this.mails.length > MAX_KEPT_MAILS) this.mails.shift()
     this.print(`Mail to ${mail.to}: ${mail.subject}\n  ${mail.link}`)
   }
 }

@@ -1,4 +1,4 @@
-/** Somebody points a question to what their journal knows, and chooses who answers. */
+/** Tests prompts that mention another chat, and replies with the instructions of a persona. */
 
 import { expect, test } from 'vitest'
 import { readAiRequests, useApplication } from './application.ts'
@@ -7,29 +7,29 @@ import { openNewJournal } from './new-journal.ts'
 const orvale = useApplication()
 
 const composer = () => orvale.page.getByRole('textbox', { name: 'Message' })
-const press = (name: string, role: 'button' | 'menuitem' = 'button') =>
+const click = (name: string, role: 'button' | 'menuitem' = 'button') =>
   orvale.page.getByRole(role, { name, exact: true }).click()
-const lastAsked = async () => JSON.stringify((await readAiRequests()).findLast(({ kind }) => kind === 'reply'))
+const getLastPrompt = async () => JSON.stringify((await readAiRequests()).findLast(({ kind }) => kind === 'reply'))
 
-const hearAnswer = () => orvale.page.getByRole('button', { name: 'Copy as markdown' }).last().waitFor()
+const waitForReply = () => orvale.page.getByRole('button', { name: 'Copy as markdown' }).last().waitFor()
 
-test('what was said elsewhere under an odd name is read by the AI, in the voice of a persona', async () => {
+test('the AI gets the text of a mentioned chat with a bracket in its name, and the instructions of the persona', async () => {
   const { page } = orvale
   await openNewJournal(page)
   await page.getByRole('link', { name: 'Chat' }).click()
   await composer().click()
   await page.keyboard.type('Is the cold lake a good place?')
   await page.keyboard.press('Enter')
-  await hearAnswer()
+  await waitForReply()
   await page.evaluate(`database.chats.list().then(([chat]) => database.chats.rename(chat.id, { name: 'cold] lake' }))`)
   await page.getByRole('navigation', { name: 'breadcrumb' }).getByRole('link', { name: 'Chat' }).click()
-  await press('Chat settings')
+  await click('Chat settings')
   await page.getByRole('menuitem', { name: 'Persona' }).click()
-  await press('Manage personas', 'menuitem')
-  await press('Create persona')
+  await click('Manage personas', 'menuitem')
+  await click('Create persona')
   await page.getByLabel('Name').fill('Old friend')
   await page.getByLabel('Instructions').fill('Speak as one who was there.')
-  await press('Save persona')
+  await click('Save persona')
 
   await composer().click()
   await page.keyboard.type('What of @cold')
@@ -37,20 +37,20 @@ test('what was said elsewhere under an odd name is read by the AI, in the voice 
   await page.keyboard.press('Enter')
   await page.keyboard.type('?')
   await page.keyboard.press('Enter')
-  await hearAnswer()
-  const heard = await lastAsked()
-  expect(heard).toContain('Is the cold lake a good place?')
-  expect(heard).toContain('Speak as one who was there.')
+  await waitForReply()
+  const sentPrompt = await getLastPrompt()
+  expect(sentPrompt).toContain('Is the cold lake a good place?')
+  expect(sentPrompt).toContain('Speak as one who was there.')
 })
 
-test('without its persona a conversation goes on with the default one', async () => {
+test('a chat whose persona was deleted continues with the default persona', async () => {
   const { page } = orvale
-  await press('Chat settings')
+  await click('Chat settings')
   await page.getByRole('menuitem', { name: 'Persona Old friend' }).click()
-  await press('Manage personas', 'menuitem')
-  await press('Delete Old friend')
-  await press('Delete persona')
+  await click('Manage personas', 'menuitem')
+  await click('Delete Old friend')
+  await click('Delete persona')
   await page.keyboard.press('Escape')
-  await press('Chat settings')
+  await click('Chat settings')
   await page.getByRole('menuitem', { name: 'Persona Default' }).waitFor()
 })

@@ -1,4 +1,4 @@
-/** Somebody talks with their journal, on its own page and beside the day that they write. */
+/** Tests chats with the AI, on their own page and beside an entry. */
 
 import { expect, test } from 'vitest'
 import { disturbAiService, useApplication } from './application.ts'
@@ -7,17 +7,17 @@ import { openNewJournal, unlock } from './new-journal.ts'
 const orvale = useApplication()
 
 const composer = () => orvale.page.getByRole('textbox', { name: 'Message' }).last()
-const answers = () => orvale.page.getByRole('region', { name: 'Chat' }).last()
-const press = (name: string) => orvale.page.getByRole('button', { name, exact: true }).click()
+const conversation = () => orvale.page.getByRole('region', { name: 'Chat' }).last()
+const clickButton = (name: string) => orvale.page.getByRole('button', { name, exact: true }).click()
 
-async function ask(question: string) {
+async function sendPrompt(question: string) {
   await composer().click()
   await orvale.page.keyboard.press('End')
   await orvale.page.keyboard.type(question)
   await orvale.page.keyboard.press('Enter')
 }
 
-test('an answer leads back to the day that it comes from', async () => {
+test('a reply links to the moment that it cites', async () => {
   const { page } = orvale
   await openNewJournal(page)
   await page.evaluate(`(async () => {
@@ -28,25 +28,26 @@ test('an answer leads back to the day that it comes from', async () => {
   })()`)
 
   await page.getByRole('link', { name: 'Chat' }).click()
-  await ask('When was I last at the lake?')
-  const source = answers().getByRole('button', { name: /^Moment:/ })
-  await source.click({ position: { x: 4, y: 8 } }) // it may stand in two lines
+  await sendPrompt('When was I last at the lake?')
+  const source = conversation().getByRole('button', { name: /^Moment:/ })
+  // click at its beginning, because it may be wrapped into a second line
+  await source.click({ position: { x: 4, y: 8 } })
   await page.getByRole('dialog', { name: 'Moment details' }).getByText('cold lake').first().waitFor()
   await page.goBack()
   await source.waitFor()
   await page.getByRole('navigation', { name: 'breadcrumb' }).getByText(/lake/i).waitFor()
 })
 
-test('the prompt stands still while its answer comes, however slow the machine is', async () => {
+test('the prompt does not move on the screen while its reply arrives, even on a slow machine', async () => {
   const { page } = orvale
   const content = Array.from({ length: 25 }, (_, index) => `Day ${index}: ${'word '.repeat(60)}`).join('\n\n')
   await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content, delayMs: 3000, times: 1 })
-  await ask('And the winter before?')
-  await answers().getByText('Thinking…').waitFor()
-  await page.evaluate(waitUntilStill)
+  await sendPrompt('And the winter before?')
+  await conversation().getByText('Thinking…').waitFor()
+  await page.evaluate(WAIT_UNTIL_STILL)
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
-  const heights = await page.evaluate<number[]>(`(async () => {
+  const promptPositions = await page.evaluate<number[]>(`(async () => {
     const prompt = [...document.querySelectorAll('[data-prompt]')].at(-1)
     const heights = new Set()
     const end = performance.now() + 20_000
@@ -59,13 +60,13 @@ test('the prompt stands still while its answer comes, however slow the machine i
     return [...heights]
   })()`)
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
-  expect(heights).toHaveLength(1)
-  await answers().getByText('Day 24: word').waitFor()
-  await press('Scroll to latest message')
+  expect(promptPositions).toHaveLength(1)
+  await conversation().getByText('Day 24: word').waitFor()
+  await clickButton('Scroll to latest message')
 })
 
-/** The last prompt glides to its place. Runs in the page. */
-const waitUntilStill = `(async () => {
+/** Waits until the last prompt has stopped moving. Runs in the page. */
+const WAIT_UNTIL_STILL = `(async () => {
   const prompt = [...document.querySelectorAll('[data-prompt]')].at(-1)
   for (let top, frames = 0; frames < 20; ) {
     await new Promise(requestAnimationFrame)
@@ -75,10 +76,10 @@ const waitUntilStill = `(async () => {
   }
 })()`
 
-test('a day that is being written is the first source of its own chat', async () => {
+test('a chat beside an entry knows the text that is being written', async () => {
   const { page } = orvale
   await page.goto(page.url().replace(/#.*/, '#/journal'))
-  await press('Entry chats')
+  await clickButton('Entry chats')
   await composer().click()
   await page.keyboard.type('How was')
   await page.locator('main .bn-editor').click()
@@ -86,19 +87,19 @@ test('a day that is being written is the first source of its own chat', async ()
   await composer()
     .getByText(/2027|20\d\d/)
     .waitFor()
-  await ask(' my day?')
+  await sendPrompt(' my day?')
   await page.keyboard.type('And yesterday?')
-  await answers().getByText('liked it').waitFor()
+  await conversation().getByText('liked it').waitFor()
   await composer().getByText('And yesterday?').waitFor()
   await page.locator('main .bn-editor').click()
   await page.keyboard.type(' Then the sun came.')
   expect(await page.locator('main .bn-editor').innerText()).toContain('Then the sun came.')
 })
 
-test('an edited prompt outlives the program', async () => {
+test('a prompt that is being edited is kept if the program is killed', async () => {
   const { page } = orvale
-  await answers().getByText('How was').hover()
-  await press('Rewind to here')
+  await conversation().getByText('How was').hover()
+  await clickButton('Rewind to here')
   await composer().click()
   await page.keyboard.press('End')
   await page.keyboard.type(' In <the end>, I mean.')
@@ -117,40 +118,40 @@ test('an edited prompt outlives the program', async () => {
   const id = await orvale.page.evaluate<string>('database.chats.list().then(([chat]) => chat.id)')
   await orvale.page.evaluate(`location.hash = '#/reflect?id=${id}'`)
   await composer().getByText('In <the end>, I mean.').waitFor()
-  await press('Restore message')
-  await answers().getByText('liked it').waitFor()
+  await clickButton('Restore message')
+  await conversation().getByText('liked it').waitFor()
 })
 
 test.each([
   ['on its own page', '#/reflect', []],
   ['beside a day', '#/journal', ['Entry chats', 'Add chat']],
-])('a first question %s is answered, also when one leaves at once', async (place, address, buttons) => {
+])('a first prompt %s gets its reply even if the user leaves at once', async (place, address, buttons) => {
   const { page } = orvale
   await page.evaluate(`location.hash = '#/home'`)
   await composer().waitFor({ state: 'detached' })
   await page.evaluate(`location.hash = '${address}'`)
-  for (const name of buttons) await press(name)
-  await ask(` Was it warm ${place}?`)
+  for (const name of buttons) await clickButton(name)
+  await sendPrompt(` Was it warm ${place}?`)
   await page.evaluate(`location.hash = '#/home'`)
-  const readNewest = () =>
+  const readNewestChat = () =>
     page.evaluate(`(async () => {
       const [chat] = await database.chats.list()
       return database.chatMessages.listByChatId(chat.id)
     })()`)
   await expect
-    .poll(readNewest)
+    .poll(readNewestChat)
     .toMatchObject([{ content: expect.stringContaining(`Was it warm ${place}?`) }, { role: 'assistant' }])
   expect(page.url()).toContain('#/home')
 })
 
-test('a question that was not sent waits beside its day', async () => {
+test('a prompt that was not sent is kept beside its entry', async () => {
   const { page } = orvale
   await page.evaluate(`location.hash = '#/journal'`)
-  await press('Entry chats')
-  await press('Add chat')
+  await clickButton('Entry chats')
+  await clickButton('Add chat')
   await composer().click()
   await page.keyboard.type('And tomorrow')
-  // The third of its tabs, for which there is no room beside the others.
+  // This is the third tab. There is no space for it beside the others, so the row of tabs must scroll.
   const isInView = () =>
     page.evaluate(`(() => {
       const tab = document.querySelector('[role=tab][aria-selected=true]')
@@ -161,17 +162,17 @@ test('a question that was not sent waits beside its day', async () => {
   await page.evaluate(`location.hash = '#/home'`)
   await page.getByRole('button', { name: 'Entry chats' }).waitFor({ state: 'detached' })
   await page.evaluate(`location.hash = '#/journal'`)
-  await press('Entry chats')
+  await clickButton('Entry chats')
   await composer().getByText('And tomorrow').waitFor()
 })
 
-test('a window that is gone without its question comes back, since a reply is still written', async () => {
+test('the window opens again if it was closed without a confirmation during a reply', async () => {
   await disturbAiService({ kind: 'reply', content: 'It was a long winter.', delayMs: 5000, times: 1 })
-  await ask('And the winter?')
-  await answers().getByText('Thinking…').waitFor()
+  await sendPrompt('And the winter?')
+  await conversation().getByText('Thinking…').waitFor()
   await orvale.page.close()
-  await orvale.findWindow()
+  await orvale.connectToWindow()
   const id = await orvale.page.evaluate<string>('database.chats.list().then(([chat]) => chat.id)')
   await orvale.page.evaluate(`location.hash = '#/reflect?id=${id}'`)
-  await answers().getByText('It was a long winter.').waitFor()
+  await conversation().getByText('It was a long winter.').waitFor()
 })

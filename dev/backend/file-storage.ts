@@ -1,0 +1,148 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Database, type RunSql, requireRow } from './database.ts'
+import {
+  type BackendRequest,
+  type BackendResponse,
+  HttpError,
+  parseJsonObject,
+  type TransactionAsCaller,
+} from './request.ts'
+
+/**
+ * File storage. Imitates the API of the hosted service under "/storage/v1". Each stored file has a row in
+ * `storage.objects`, which PostgreSQL's access policies protect. The content is in a file named after the row's id. It
+ * is written before the new row is committed, and deleted after the row's deletion is committed.
+ */
+
+interface Dependencies {
+  directory: string
+  database: Database
+  transactionAsCaller: TransactionAsCaller
+}
+
+export const storageError = (statusCode: number, error: string, message: string) =>
+  new HttpError(400, { statusCode: String(statusCode), error, message })
+
+interface NewFile {
+  bucketId: string
+  name: string
+  type: string
+  bytes: Buffer
+  owner?: string | null | undefined
+}
+
+export interface FileStorage {
+  handleRequest(request: BackendRequest): Promise<BackendResponse>
+  /** Returns the id of the new row. */
+  storeFile(runSql: RunSql, file: NewFile): Promise<string>
+  /** Deletes the contents of rows that have been deleted. `ids` are the ids of these rows. */
+  deleteFiles(ids: string[]): Promise<void>
+}
+
+export function createFileStorage({ directory, database, transactionAsCaller }: Dependencies): FileStorage {
+  const getFilePath = (id: string) => join(directory, id)
+
+  async function handleRequest(request: BackendRequest): Promise<BackendResponse> {
+    const [kind, ...path] = request.path
+    if (kind === 'object' && path.length > 0) {
+      const isPublic = path[0] === 'public'
+      const [bucket = '', ...folders] = isPublic ? path.slice(1) : path
+      const name = folders.join('/')
+      // A HEAD request asks whether a file exists. It is handled like GET, because Node.js leaves out the body.
+      if ((request.method === 'GET' || request.method === 'HEAD') && name)
+        return isPublic ? downloadPublic(bucket, name) : download(request, bucket, name)
+      if (request.method === 'POST' && name && !isPublic) return upload(request, bucket, name)
+      if (request.method === 'DELETE' && !name && !isPublic) return deleteObjects(request, bucket)
+    }
+    const form = `${request.method} ${request.path.join('/')}`
+    throw storageError(404, 'not_found', `The local backend does not know this form of request: ${form}`)
+  }
+
+  const FIND_OBJECT = 'select id, metadata from storage.objects where bucket_id = $1 and name = $2'
+
+  async function download(request: BackendRequest, bucket: string, name: string) {
+    return respondWithFile(
+      await transactionAsCaller(request, (runSql) => runSql<ObjectRow>(FIND_OBJECT, [bucket, name])),
+    )
+  }
+
+  async function downloadPublic(bucket: string, name: string) {
+    const inPublicBucket = `${FIND_OBJECT} and bucket_id in (select id from storage.buckets where public)`
+    return respondWithFile(await database.transaction((runSql) => runSql<ObjectRow>(inPublicBucket, [bucket, name])))
+  }
+
+  async function respondWithFile([object]: ObjectRow[]): Promise<BackendResponse> {
+    if (!object) throw storageError(404, 'not_found', 'Object not found')
+    return { file: { bytes: await readFile(getFilePath(object.id)), type: object.metadata.mimetype } }
+  }
+
+  async function upload(request: BackendRequest, bucketId: string, name: string): Promise<BackendResponse> {
+    const type = request.headers['content-type'] ?? ''
+    if (type.startsWith('multipart/')) {
+      throw storageError(415, 'invalid_mime_type', 'The local backend takes files as plain bytes, not as a form')
+    }
+    if (request.headers['x-upsert'] === 'true') {
+      throw storageError(400, 'invalid_request', 'The local backend does not overwrite files')
+    }
+    try {
+      return await transactionAsCaller(request, async (runSql) => {
+        const [bucket] = await runSql<BucketRow>('select * from storage.buckets where id = $1', [bucketId])
+        if (!bucket) throw storageError(404, 'Bucket not found', 'Bucket not found')
+        if (bucket.file_size_limit !== null && request.body.length > bucket.file_size_limit) {
+          throw storageError(413, 'Payload too large', 'The object exceeded the maximum allowed size')
+        }
+        if (bucket.allowed_mime_types && !bucket.allowed_mime_types.includes(type)) {
+          throw storageError(415, 'invalid_mime_type', `mime type ${type} is not supported`)
+        }
+        const id = await storeFile(runSql, { bucketId, name, type, bytes: request.body, owner: request.claims.sub })
+        return { json: { Id: id, Key: `${bucketId}/${name}` } }
+      })
+    } catch (error) {
+      const code = (error as { code?: string }).code
+      if (code === '23505') throw storageError(409, 'Duplicate', 'The resource already exists')
+      if (code === '42501') throw storageError(403, 'Unauthorized', (error as Error).message)
+      throw error
+    }
+  }
+
+  async function storeFile(runSql: RunSql, { bucketId, name, type, bytes, owner = null }: NewFile): Promise<string> {
+    const inserted = await runSql<{ id: string }>(
+      'insert into storage.objects (bucket_id, name, owner_id, metadata) values ($1, $2, $3, $4) returning id',
+      [bucketId, name, owner, { size: bytes.length, mimetype: type }],
+    )
+    const { id } = requireRow(inserted)
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    await writeFile(getFilePath(id), bytes, { mode: 0o600, flush: true })
+    return id
+  }
+
+  async function deleteObjects(request: BackendRequest, bucket: string): Promise<BackendResponse> {
+    const { prefixes } = parseJsonObject(request)
+    const removed = await transactionAsCaller(request, (runSql) =>
+      runSql<{ id: string; name: string; bucket_id: string }>(
+        `delete from storage.objects where bucket_id = $1 and name in (select json_array_elements_text($2::json))
+         returning id, name, bucket_id`,
+        [bucket, prefixes],
+      ),
+    )
+    await deleteFiles(removed.map((object) => object.id))
+    return { json: removed }
+  }
+
+  async function deleteFiles(ids: string[]) {
+    await Promise.all(ids.map((id) => rm(getFilePath(id), { force: true })))
+  }
+
+  return { handleRequest, storeFile, deleteFiles }
+}
+
+interface ObjectRow {
+  id: string
+  metadata: { mimetype: string }
+}
+
+interface BucketRow {
+  file_size_limit: number | null
+  allowed_mime_types: string[] | null
+}
