@@ -73,7 +73,7 @@ function findThreadsWithMostLinks(threads: ThreadNode[], links: ConnectionLink[]
   return sortedThreads.slice(0, MAX_THREADS)
 }
 
-/** Returns a function that returns how many links a thread has. */
+/** Returns a function that counts the links of a thread. */
 function createLinkCounter(links: ConnectionLink[]): (thread: ThreadNode) => number {
   const counts = new Map<string, number>()
   for (const { source } of links) counts.set(source, (counts.get(source) ?? 0) + 1)
