@@ -91,7 +91,7 @@ export function ChatComposer({
     helpId,
   })
 
-  const { isSubmitting, submit } = useSubmission()
+  const { isSubmitting, submit } = useSingleSubmission()
   const isEditable = !isReadOnly && !isSubmitting
   const focus = useFocusRestoration(isEditable, focusEnd)
   useTypingRedirect({ composer: focus.form, isEditable, focusEnd, appendText })
@@ -102,7 +102,7 @@ export function ChatComposer({
   useEffect(() => {
     if (focusTrigger !== undefined) focusEnd()
   }, [focusTrigger, focusEnd])
-  useSupportedEffort(settings)
+  useEffortCorrection(settings)
 
   const send = () => {
     if (!editor || isDisabled) return
@@ -223,14 +223,14 @@ export function ChatComposer({
 }
 
 /** Sends one message at a time. While a message is being sent, further calls are ignored. */
-function useSubmission() {
+function useSingleSubmission() {
   const isRunning = useRef(false)
   const [isSubmitting, setSubmitting] = useState(false)
-  const submit = async (run: () => Promise<void>) => {
+  const submit = async (sendMessage: () => Promise<void>) => {
     if (isRunning.current) return
     isRunning.current = true
     setSubmitting(true)
-    await run().finally(() => {
+    await sendMessage().finally(() => {
       isRunning.current = false
       setSubmitting(false)
     })
@@ -239,30 +239,36 @@ function useSubmission() {
 }
 
 /**
- * Restores the focus of the message. It loses the focus while it can't be edited, for example during sending. It gets
- * it back afterwards, unless the user has focused something else.
+ * Gives the focus back to the message when it can be edited again, for example after sending. Does nothing if the user
+ * has focused something else in the meantime.
  */
 function useFocusRestoration(isEditable: boolean, focusEnd: () => void) {
   const form = useRef<HTMLFormElement>(null)
   const shouldRestore = useRef(false)
   useEffect(() => {
-    const [formElement, activeElement] = [form.current, document.activeElement]
-    if (!isEditable || !shouldRestore.current || !formElement || !activeElement) return
-    if (activeElement.contains(formElement) || formElement.contains(activeElement)) focusEnd()
+    if (isEditable && shouldRestore.current && form.current && canTakeFocus(form.current)) focusEnd()
   }, [isEditable, focusEnd])
   return {
     form,
     restoreLater: () => {
       shouldRestore.current = true
     },
-    handleBlur: ({ relatedTarget }: FocusEvent) => {
-      if (relatedTarget) shouldRestore.current = false
+    handleBlur: ({ relatedTarget: newlyFocusedElement }: FocusEvent) => {
+      if (newlyFocusedElement) shouldRestore.current = false
     },
   }
 }
 
+/** Returns whether the form can take the focus without taking it from another part of the page. */
+function canTakeFocus(form: HTMLFormElement): boolean {
+  const { activeElement } = document
+  if (!activeElement) return false
+  const isNothingFocused = activeElement.contains(form) // it is then the body, or a dialog around the form
+  return isNothingFocused || form.contains(activeElement)
+}
+
 /** Changes the reasoning effort if the chosen model doesn't support it. */
-function useSupportedEffort({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
+function useEffortCorrection({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
   useEffect(() => {
     const supportedEffort = normalizeReflectReasoningEffort(model, reasoningEffort)
     if (supportedEffort !== reasoningEffort) setReasoningEffort(supportedEffort)

@@ -118,7 +118,8 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
 /** Chooses the default persona if the persona of the reflection has been deleted. */
 function useReplaceDeletedPersona({ personaId, setPersona }: ChatSettings) {
   const { personas, isSuccess, refetch } = usePersonas()
-  const isDeleted = useIsConfirmedMissing({ refetch }, isSuccess && !personas.some(({ id }) => id === personaId))
+  const isMissing = isSuccess && !personas.some(({ id }) => id === personaId)
+  const isDeleted = useIsConfirmedMissing({ refetch }, isMissing)
   const selectDefaultPersona = useEffectEvent(() => void setPersona(DEFAULT_REFLECTION_PERSONA_ID).catch(() => {}))
   useEffect(() => {
     if (isDeleted) selectDefaultPersona()

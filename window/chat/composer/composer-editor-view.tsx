@@ -16,7 +16,7 @@ interface ComposerEditorViewProps {
 }
 
 /** Renders the editor of a message. `memo` avoids rendering it again for each typed character. */
-export const ComposerEditorView = memo(function ComposerSurface({
+export const ComposerEditorView = memo(function ComposerEditorView({
   editor,
   editable,
   children,

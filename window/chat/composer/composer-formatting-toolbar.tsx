@@ -1,19 +1,34 @@
-import { BasicTextStyleButton, BlockTypeSelect, blockTypeSelectItems, FormattingToolbar } from '@blocknote/react'
+import {
+  BasicTextStyleButton,
+  BlockTypeSelect,
+  type BlockTypeSelectItem,
+  blockTypeSelectItems,
+  FormattingToolbar,
+} from '@blocknote/react'
 import { InsertLinkButton } from '../../editor/links/insert-link-button.tsx'
-import { useComposerBlockNoteEditor } from './composer-schema.ts'
+import { type ComposerBlockNoteEditor, useComposerBlockNoteEditor } from './composer-schema.ts'
 
 /** The toolbar that formats the selected text of a message. */
 export function ComposerFormattingToolbar() {
-  const { dictionary, schema } = useComposerBlockNoteEditor()
-  const items = blockTypeSelectItems(dictionary)
-    .filter(({ type, props }) => type in schema.blockSpecs && !props?.isToggleable && Number(props?.level ?? 1) <= 3)
-    .map(({ props, ...item }) => ({ ...item, ...(props?.level && { props: { level: props.level } }) }))
+  const editor = useComposerBlockNoteEditor()
   return (
     <FormattingToolbar>
-      <BlockTypeSelect items={items} />
+      <BlockTypeSelect items={getBlockTypeItems(editor)} />
       <BasicTextStyleButton basicTextStyle="bold" />
       <BasicTextStyleButton basicTextStyle="italic" />
       <InsertLinkButton />
     </FormattingToolbar>
   )
+}
+
+/** Returns the menu items for the blocks that a message can contain. */
+function getBlockTypeItems({ dictionary, schema }: ComposerBlockNoteEditor): BlockTypeSelectItem[] {
+  const items: BlockTypeSelectItem[] = []
+  for (const { props, ...item } of blockTypeSelectItems(dictionary)) {
+    const level = props?.level
+    const isSupported = item.type in schema.blockSpecs && !props?.isToggleable && Number(level ?? 1) <= 3
+    // Keep only the level. BlockNote hides items with properties that our headings don't have, such as `isToggleable`.
+    if (isSupported) items.push(level ? { ...item, props: { level } } : item)
+  }
+  return items
 }

@@ -1,6 +1,7 @@
 /** Converts messages between the Markdown that is stored and sent, and the blocks of the editor. */
 
 import { inlineContentToNodes } from '@blocknote/core'
+import type { Node } from '@tiptap/pm/model'
 import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { type InlineItem, markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
@@ -13,7 +14,7 @@ type MessageBlocks = (typeof composerEditorSchema.PartialBlock)[]
 /** Returns the message as Markdown, or an empty string if it contains only whitespace. */
 export function readComposerMarkdown(editor: ComposerBlockNoteEditor): string {
   const text = writeMarkdown(mapInlineContent(editor.document as EntryBlock[], mentionToLink))
-  return text.trim() && text
+  return text.trim() === '' ? '' : text
 }
 
 /** Replaces the whole message. Undo doesn't restore the previous one, which may already have been sent. */
@@ -32,19 +33,25 @@ export function prependMarkdown(editor: ComposerBlockNoteEditor, text: string): 
   if (!Array.isArray(content)) return
   editor.transact((transaction) => {
     transaction.setMeta('addToHistory', false)
-    let start = 0
-    transaction.doc.descendants((node, position) => {
-      if (start === 0 && node.isTextblock) start = position + 1
-      return start === 0
-    })
-    transaction.insert(start, inlineContentToNodes(content, editor.pmSchema))
+    transaction.insert(findTextStart(transaction.doc), inlineContentToNodes(content, editor.pmSchema))
   })
+}
+
+/** Returns the position of the first character in the first block with text. */
+function findTextStart(document: Node): number {
+  let start = 0
+  document.descendants((node, position) => {
+    const isFirstTextBlock = start === 0 && node.isTextblock
+    if (isFirstTextBlock) start = position + 1
+    return start === 0 // continues the search
+  })
+  return start
 }
 
 function toMessageBlocks(text: string): MessageBlocks {
   if (!text.trim()) return [{ type: 'paragraph' }]
   try {
-    // A message can't contain these elements, so their Markdown stays in the text.
+    // A message can't contain quotes, dividers, tables, code blocks or check boxes. Their Markdown stays in the text.
     const blocks = markdownToBlocks(text, ['blockquote', 'thematicBreak', 'table', 'code', 'listItem'])
     restoreTrailingSpaces(blocks, text)
     return mapInlineContent(blocks, linkToMention) as MessageBlocks
@@ -59,9 +66,11 @@ function toMessageBlocks(text: string): MessageBlocks {
  */
 function restoreTrailingSpaces(blocks: EntryBlock[], text: string): void {
   const lastBlock = blocks.at(-1)
-  if (lastBlock?.children?.length) restoreTrailingSpaces(lastBlock.children, text)
-  else if (Array.isArray(lastBlock?.content)) {
-    lastBlock.content.push({ type: 'text', text: / *$/.exec(text)?.[0], styles: {} })
+  if (lastBlock?.children?.length) {
+    restoreTrailingSpaces(lastBlock.children, text)
+  } else if (Array.isArray(lastBlock?.content)) {
+    const trailingSpaces = / *$/.exec(text)?.[0]
+    lastBlock.content.push({ type: 'text', text: trailingSpaces, styles: {} })
   }
 }
 
@@ -74,12 +83,12 @@ function mapInlineContent(blocks: EntryBlock[], convert: (item: InlineItem) => u
 }
 
 function mentionToLink(item: InlineItem & { props?: { href: string; title: string } }) {
-  return item.type === REFLECTION_MENTION ? { type: 'link', href: item.props?.href, content: item.props?.title } : item
+  if (item.type !== REFLECTION_MENTION) return item
+  return { type: 'link', href: item.props?.href, content: item.props?.title }
 }
 
 function linkToMention(item: InlineItem) {
   const { href = '', content } = item
-  return parseReflectionContextHref(href)
-    ? { type: REFLECTION_MENTION, props: { href, title: contentToText(content) } }
-    : item
+  const isJournalLink = parseReflectionContextHref(href) !== null
+  return isJournalLink ? { type: REFLECTION_MENTION, props: { href, title: contentToText(content) } } : item
 }

@@ -14,7 +14,7 @@ interface MentionContextValue {
   reflectionId: string | undefined
 }
 
-/** The state of the composer that its mentions need. */
+/** Passes the state of the composer to the mentions in its message. */
 export const MentionContext = createContext<MentionContextValue>({
   enabled: false,
   locked: false,
@@ -38,14 +38,15 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
 
   const loadPreview = async () => {
     setPreview('loading')
-    setPreview((await reflect.previewContext({ href, reflectionId }).catch(() => null)) ?? 'unavailable')
+    const loadedPreview = await reflect.previewContext({ href, reflectionId }).catch(() => null)
+    setPreview(loadedPreview ?? 'unavailable')
   }
 
   return (
     <Popover
       onOpenChange={(isOpen, { reason }) => {
         if (isOpen && enabled) void loadPreview()
-        // Focus the text before the popover restores the focus. Otherwise, a dialog around the composer would get it.
+        // Return the focus to the text. Otherwise, a dialog around the composer would take it when the popover closes.
         if (reason === 'escape-key') chip.current?.closest<HTMLElement>('[contenteditable=true]')?.focus()
       }}
     >
@@ -55,7 +56,7 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
         contentEditable={false}
         disabled={locked}
         aria-label={`${sourceKindLabels[source.kind]}: ${title}`}
-        // Keep the cursor where it is in the text.
+        // Clicking a mention must not move the cursor.
         onMouseDown={(event) => event.preventDefault()}
         className="inline-flex max-w-64 items-baseline rounded-mark align-bottom font-medium text-link hover:bg-pen-wash data-popup-open:bg-pen-wash"
       >

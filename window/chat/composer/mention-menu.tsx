@@ -74,30 +74,30 @@ export function MentionMenu({ reflectionId, contextEntryDate, onSuggestionsChang
   )
 }
 
+/** Pixels between the menu and the line with the cursor, and between the menu and the edge of the window. */
 const GAP = 10
 /** The height of the longest list of suggestions, in pixels. */
-const MAX_HEIGHT = 320
+const MAX_MENU_HEIGHT = 320
 
 /**
- * Opens the menu below the line with the cursor if the longest list fits there. The menu therefore stays on the same
- * side while the user types. It never extends beyond the sides of the message.
+ * Opens the menu below the line with the cursor if the longest list fits there. So it doesn't jump to the other side
+ * while the list changes. The menu never extends beyond the sides of the message.
  */
 const menuPosition: FloatingUIOptions = {
   useFloatingOptions: {
     middleware: [
       {
-        name: 'besideLine',
+        name: 'menuPosition',
         fn({ x, y, rects, elements: { reference, floating } }) {
           const line = reference.getBoundingClientRect()
           const spaceAbove = line.top - 2 * GAP
           const spaceBelow = window.innerHeight - line.bottom - 2 * GAP
-          const isBelow = spaceBelow >= Math.min(spaceAbove, MAX_HEIGHT)
+          const isBelow = spaceBelow >= Math.min(spaceAbove, MAX_MENU_HEIGHT)
           floating.style.maxHeight = `${isBelow ? spaceBelow : spaceAbove}px`
           const messageWidth = floating.offsetParent?.clientWidth ?? 0
-          return {
-            x: Math.max(Math.min(x, messageWidth - rects.floating.width), 0),
-            y: isBelow ? y + GAP : rects.reference.y - rects.floating.height - GAP,
-          }
+          const maxX = messageWidth - rects.floating.width
+          const yAboveLine = rects.reference.y - rects.floating.height - GAP
+          return { x: Math.max(Math.min(x, maxX), 0), y: isBelow ? y + GAP : yAboveLine }
         },
       },
     ],
@@ -108,11 +108,16 @@ const menuPosition: FloatingUIOptions = {
  * Returns whether the cursor is at the start of a word. Within a word, as in an email address, "@" doesn't open the
  * menu.
  */
-function isAtWordStart({ selection: { $from } }: Transaction): boolean {
-  const getLeafText = ({ type }: Node) => (type.name === 'hardBreak' ? '\n' : '\ufffc')
-  const textBefore = $from.parent.textBetween(0, $from.parentOffset, undefined, getLeafText)
-  return /(^|[\s([{])$/.test(textBefore)
+function isAtWordStart({ selection }: Transaction): boolean {
+  const { parent: block, parentOffset: cursor } = selection.$from
+  const getLeafText = ({ type }: Node) => (type.name === 'hardBreak' ? '\n' : MENTION_PLACEHOLDER)
+  const textBeforeCursor = block.textBetween(0, cursor, undefined, getLeafText)
+  const endsWithSpaceOrBracket = /[\s([{]$/.test(textBeforeCursor)
+  return textBeforeCursor === '' || endsWithSpaceOrBracket
 }
+
+/** Stands for a mention in plain text. It counts as part of a word. */
+const MENTION_PLACEHOLDER = '\ufffc'
 
 export function MentionSuggestionList({
   items,

@@ -21,7 +21,7 @@ export interface MentionResult {
   excerpt?: string | undefined
 }
 
-/** A row in the menu: a journal item, or a text that says why there are none. */
+/** A row in the "@" menu: a journal item, or a text that says why there are none. */
 export type MentionSuggestion = { query: string } & ({ result: MentionResult } | { status: string })
 
 export async function searchMentionSources(
@@ -30,31 +30,23 @@ export async function searchMentionSources(
   contextEntryDate?: DayKey,
 ): Promise<MentionSuggestion[]> {
   const search = resolveSearchState({ query, debounced: query, searchType: 'all', open: true })
-  const { searchTerm: term, hasInput, resolvedSort: sort } = search
-  const showStatus = (status: string) => [{ query, status }]
-  if (search.isTooShortQuery) return showStatus('Type at least two characters to search.')
+  const { searchTerm, hasInput, isTooShortQuery, resolvedSort } = search
+  if (isTooShortQuery) return [{ query, status: 'Type at least two characters to search.' }]
   try {
     // Many texts contain "May" or "today". If the user types a date, offer the entry of that day first.
-    const day = hasInput ? parseSearchDate(term) : contextEntryDate
-    const [entriesOfDay, searchResults] = await Promise.all([
+    const day = hasInput ? parseSearchDate(searchTerm) : contextEntryDate
+    const [entriesOfDay, { results: matches }] = await Promise.all([
       day ? findEntryOfDay(day) : [],
-      searchJournal(term, { sort }).then(({ results }) => results),
+      searchJournal(searchTerm, { sort: resolvedSort }),
     ])
-
-    const results = new Map<string, MentionResult>()
-    for (const candidate of [...entriesOfDay, ...searchResults]) {
-      if (candidate.kind === 'reflection' && candidate.id === reflectionId) continue
-      const result = toMentionResult(candidate, hasInput)
-      if (result) results.set(result.href, result)
+    const results = toMentionResults([...entriesOfDay, ...matches], reflectionId, hasInput)
+    if (results.length === 0) {
+      return [{ query, status: hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.' }]
     }
-    if (results.size === 0) {
-      return showStatus(hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.')
-    }
-    return [...results.values()]
-      .slice(0, hasInput ? MAX_SEARCH_RESULTS : MAX_RECENT_ITEMS)
-      .map((result) => ({ query, result }))
+    const limit = hasInput ? MAX_SEARCH_RESULTS : MAX_RECENT_ITEMS
+    return results.slice(0, limit).map((result) => ({ query, result }))
   } catch {
-    return showStatus('Couldn’t search your journal. Try again.')
+    return [{ query, status: 'Couldn’t search your journal. Try again.' }]
   }
 }
 
@@ -63,35 +55,51 @@ async function findEntryOfDay(day: DayKey): Promise<SearchResult[]> {
   return results
 }
 
+/** Converts search results for the menu. Leaves out the current reflection, and items that are found twice. */
+function toMentionResults(
+  searchResults: SearchResult[],
+  reflectionId: string | undefined,
+  withExcerpts: boolean,
+): MentionResult[] {
+  const resultsByHref = new Map<string, MentionResult>()
+  for (const searchResult of searchResults) {
+    if (searchResult.kind === 'reflection' && searchResult.id === reflectionId) continue
+    const result = toMentionResult(searchResult, withExcerpts)
+    if (result) resultsByHref.set(result.href, result)
+  }
+  return [...resultsByHref.values()]
+}
+
 /**
  * Converts a search result for the menu. Returns undefined if a message can't link to it, as with a reflection without
  * a reply.
  */
 export function toMentionResult(searchResult: SearchResult, withExcerpt: boolean): MentionResult | undefined {
-  const { kind, id, name, type, excerpt, extra } = searchResult
-  const messageId = (extra && 'context_message_id' in extra && extra.context_message_id) || ''
-  const href = createReflectionContextHref(
-    kind === 'entry'
-      ? { kind, id, date: searchResult.date }
-      : kind === 'reflection'
-        ? { kind, id, messageId }
-        : { kind, id },
-  )
-  if (!parseReflectionContextHref(href)) return undefined
+  const { kind, name, type, excerpt } = searchResult
+  const href = createHref(searchResult)
+  const isValidLink = parseReflectionContextHref(href) !== null
+  if (!isValidLink) return undefined
 
   const date = (kind === 'reflection' && searchResult.matched_at) || searchResult.date
   const time = parseISO(date)
   const dateLabel = isValid(time) ? format(time, 'MMM d, yyyy') : undefined
-  const untitled = `Untitled ${sourceKindLabels[kind].toLowerCase()}`
+  const nameOrUntitled = name || `Untitled ${sourceKindLabels[kind].toLowerCase()}`
   return {
     href,
     kind,
-    title: kind === 'entry' ? (dateLabel ?? name) : name || untitled,
+    title: kind === 'entry' ? (dateLabel ?? name) : nameOrUntitled,
     date,
     dateLabel,
     isDraft: kind === 'entry' && type === 'draft',
     excerpt: (withExcerpt && kind !== 'reflection' && excerpt) || undefined,
   }
+}
+
+function createHref({ kind, id, date, extra }: SearchResult): string {
+  if (kind === 'entry') return createReflectionContextHref({ kind, id, date })
+  if (kind !== 'reflection') return createReflectionContextHref({ kind, id })
+  const messageId = (extra && 'context_message_id' in extra && extra.context_message_id) || ''
+  return createReflectionContextHref({ kind, id, messageId })
 }
 
 /** The next February 29 can be up to 8 years away, as between 1896 and 1904. */
@@ -107,12 +115,15 @@ export function parseSearchDate(text: string, now = new Date()): DayKey | undefi
   const typed = text.trim().toLowerCase()
   if (typed === 'today') return toDayKey(now)
   if (typed === 'yesterday') return toDayKey(subDays(now, 1))
+
   const hasYear = /\d{4}/.test(typed)
-  const years = Array.from({ length: hasYear ? 1 : MAX_YEARS_BETWEEN_LEAP_DAYS + 1 }, (_, yearsAgo) =>
-    subYears(now, yearsAgo),
-  )
-  const day = years
-    .flatMap((year) => DATE_FORMATS.map((pattern) => parse(typed.replace(',', ''), pattern, year)))
-    .find((day) => isValid(day) && (hasYear || day <= now))
-  return day && toDayKey(day)
+  const maxYearsAgo = hasYear ? 0 : MAX_YEARS_BETWEEN_LEAP_DAYS
+  for (let yearsAgo = 0; yearsAgo <= maxYearsAgo; yearsAgo++) {
+    const referenceDate = subYears(now, yearsAgo) // `parse` takes the year from here if none was typed
+    for (const dateFormat of DATE_FORMATS) {
+      const day = parse(typed.replace(',', ''), dateFormat, referenceDate)
+      if (isValid(day) && (hasYear || day <= now)) return toDayKey(day)
+    }
+  }
+  return undefined
 }

@@ -53,9 +53,8 @@ export function ModelReasoningMenu({ section, children, ...settings }: ModelReas
 
 export function getEffortLabel(model: ReflectModel, effort: string): string {
   const supportedEffort = normalizeReflectReasoningEffort(model, effort)
-  return (
-    getReflectReasoningEffortOptions(model).find(({ value }) => value === supportedEffort)?.label ?? supportedEffort
-  )
+  const option = getReflectReasoningEffortOptions(model).find(({ value }) => value === supportedEffort)
+  return option?.label ?? supportedEffort
 }
 
 function ModelOptions({ model, setModel, reasoningEffort, setReasoningEffort }: ModelSettings) {
@@ -64,12 +63,12 @@ function ModelOptions({ model, setModel, reasoningEffort, setReasoningEffort }: 
     try {
       await setModel(newModel)
     } catch {
-      return
+      return // the parent component shows the error
     }
     if (supportedEffort !== reasoningEffort) setReasoningEffort(supportedEffort)
   }
   return (
-    <DropdownMenuRadioGroup aria-label="Model" value={model} onValueChange={(next) => void chooseModel(next)}>
+    <DropdownMenuRadioGroup aria-label="Model" value={model} onValueChange={(newModel) => void chooseModel(newModel)}>
       {TINFOIL_REFLECT_MODELS.map(({ slug, label }) => (
         <DropdownMenuRadioItem key={slug} value={slug} closeOnClick>
           <ModelLogo slug={slug} tone="mono" className="text-ink-soft!" />
@@ -88,6 +87,7 @@ function ReasoningEffortSlider({
 }: ModelSettings & { slider: RefObject<HTMLDivElement | null> }) {
   const options = getReflectReasoningEffortOptions(model)
   const supportedEffort = normalizeReflectReasoningEffort(model, reasoningEffort)
+  const selectedIndex = options.findIndex(({ value }) => value === supportedEffort)
   const label = getEffortLabel(model, reasoningEffort)
   return (
     <>
@@ -103,15 +103,12 @@ function ReasoningEffortSlider({
         max={Math.max(options.length - 1, 1)}
         step={1}
         checkpoints={options.length}
-        value={Math.max(
-          options.findIndex(({ value }) => value === supportedEffort),
-          0,
-        )}
+        value={Math.max(selectedIndex, 0)}
         disabled={options.length <= 1}
         getAriaLabel={() => 'Reasoning effort'}
         getAriaValueText={() => label}
-        onValueChange={(position) => {
-          const option = options[position]
+        onValueChange={(index) => {
+          const option = options[index]
           if (option) setReasoningEffort(option.value)
         }}
       />
@@ -121,5 +118,6 @@ function ReasoningEffortSlider({
 
 /** Keeps the keys that move the slider from the menu, which would select an item or close. */
 function keepSliderKeysFromMenu(event: KeyboardEvent): void {
-  if (/^(Arrow|Page|Home|End)/.test(event.key)) event.stopPropagation()
+  const movesSlider = /^(Arrow|Page|Home|End)/.test(event.key)
+  if (movesSlider) event.stopPropagation()
 }

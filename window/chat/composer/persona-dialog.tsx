@@ -29,7 +29,8 @@ export function PersonaDialog({ open, onOpenChange, ...props }: PersonaDialogPro
       onOpenChange={(isOpen, { reason, cancel }) => {
         // Don't close the dialog with Escape or a click outside it while the form has unsaved changes. A long text
         // could be lost by mistake. The buttons still close it.
-        if ((reason === 'outside-press' || reason === 'escape-key') && hasUnsavedChanges.current) cancel()
+        const mayBeMistake = reason === 'outside-press' || reason === 'escape-key'
+        if (mayBeMistake && hasUnsavedChanges.current) cancel()
         else onOpenChange(isOpen)
       }}
     >
@@ -63,7 +64,7 @@ function PersonaViews({
     return (
       <PersonaForm
         persona={view.persona}
-        hasUnsaved={hasUnsavedChanges}
+        hasUnsavedChanges={hasUnsavedChanges}
         onBack={showList}
         onSaved={(createdId) => {
           if (!createdId) return showList()
@@ -141,29 +142,29 @@ function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
   )
 }
 
-const PersonaRowButton = ({
-  label,
-  onClick,
-  children,
-}: {
+interface PersonaRowButtonProps {
   label: string
   onClick: () => void
   children: ReactNode
-}) => (
-  <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
-    {children}
-  </Button>
-)
+}
+
+function PersonaRowButton({ label, onClick, children }: PersonaRowButtonProps) {
+  return (
+    <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+      {children}
+    </Button>
+  )
+}
 
 interface PersonaFormProps {
   /** Undefined when a new persona is created. */
   persona: ReflectionPersona | undefined
-  hasUnsaved: RefObject<boolean>
+  hasUnsavedChanges: RefObject<boolean>
   onBack: () => void
   onSaved: (createdId?: string) => void
 }
 
-function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps) {
+function PersonaForm({ persona, hasUnsavedChanges, onBack, onSaved }: PersonaFormProps) {
   const id = useId()
   const [name, setName] = useState(persona?.name ?? '')
   const [instructions, setInstructions] = useState(persona?.instructions ?? '')
@@ -173,11 +174,11 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
 
   const isChanged = name !== (persona?.name ?? '') || instructions !== (persona?.instructions ?? '')
   useEffect(() => {
-    hasUnsaved.current = isChanged
+    hasUnsavedChanges.current = isChanged
     return () => {
-      hasUnsaved.current = false
+      hasUnsavedChanges.current = false
     }
-  }, [hasUnsaved, isChanged])
+  }, [hasUnsavedChanges, isChanged])
 
   const texts = { name: name.trim(), instructions: instructions.trim() }
   const isValid =
@@ -191,7 +192,10 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
       if (persona) {
         await update.mutateAsync({ id: persona.id, ...texts })
         onSaved()
-      } else onSaved((await create.mutateAsync(texts)).id)
+      } else {
+        const { id } = await create.mutateAsync(texts)
+        onSaved(id)
+      }
     })
   }
   return (
@@ -240,7 +244,7 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
   )
 }
 
-const hasValidLength = (text: string, limit: number) => text.length > 0 && text.length <= limit
+const hasValidLength = (text: string, maxLength: number) => text.length > 0 && text.length <= maxLength
 
 function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDone: () => void }) {
   const deletion = useDeletePersona()
@@ -276,23 +280,25 @@ function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDo
 }
 
 /** Runs one action at a time. After an action has failed, `error` is the given message. */
-function useActionWithError(failure: string) {
+function useActionWithError(errorMessage: string) {
   const [state, setState] = useState<'idle' | 'running' | 'failed'>('idle')
   const isRunning = state === 'running'
-  const run = async (attempt: () => Promise<void>) => {
+  const run = async (action: () => Promise<void>) => {
     if (isRunning) return
     setState('running')
-    await attempt().then(
+    await action().then(
       () => setState('idle'),
       () => setState('failed'),
     )
   }
-  return { error: state === 'failed' && failure, isRunning, run }
+  return { error: state === 'failed' ? errorMessage : null, isRunning, run }
 }
 
-const ErrorMessage = ({ children }: { children: ReactNode }) =>
-  children && (
+function ErrorMessage({ children }: { children: string | null }) {
+  if (!children) return null
+  return (
     <p role="alert" className="text-label text-danger">
       {children}
     </p>
   )
+}

@@ -18,9 +18,10 @@ const spec = createReactInlineContentSpec(
         onRemove={() => {
           editor.transact((transaction) => {
             const start = getPos()
-            const node = editor.isEditable && start !== undefined ? transaction.doc.nodeAt(start) : null
-            if (start === undefined || node?.type.name !== REFLECTION_MENTION || node.attrs.href !== props.href) return
-            transaction.delete(start, start + node.nodeSize)
+            if (start === undefined || !editor.isEditable) return
+            const node = transaction.doc.nodeAt(start)
+            const isThisMention = node?.type.name === REFLECTION_MENTION && node.attrs.href === props.href
+            if (isThisMention) transaction.delete(start, start + node.nodeSize)
           })
           editor.focus()
         }}

@@ -7,15 +7,16 @@ import { REFLECTION_MENTION } from './reflection-mention.tsx'
  * mention, and nobody thinks of typing a space first.
  */
 export const SpaceAfterMentionExtension = createExtension(() => ({
-  key: 'gap-behind-source',
+  key: 'space-after-mention',
   prosemirrorPlugins: [
     new Plugin({
       props: {
         handleTextInput(view, from, to, text, insert) {
-          const nodeBefore = view.state.doc.resolve(from).nodeBefore
-          if (nodeBefore?.type.name !== REFLECTION_MENTION || !/^[\p{L}\p{N}@]/u.test(text)) return false
+          const isAfterMention = view.state.doc.resolve(from).nodeBefore?.type.name === REFLECTION_MENTION
+          const startsWord = /^[\p{L}\p{N}@]/u.test(text)
+          if (!isAfterMention || !startsWord) return false
           view.dispatch(view.state.tr.insertText(' ', from, to))
-          // Let other extensions handle the character now, since "@" opens its menu only after a space.
+          // Pass the character on to the other extensions. One of them opens the menu for "@".
           const isHandled = view.someProp('handleTextInput', (handleTextInput) =>
             handleTextInput(view, from + 1, from + 1, text, insert),
           )

@@ -29,8 +29,8 @@ interface ComposerEditorOptions {
 }
 
 export function useComposerEditor(options: ComposerEditorOptions) {
-  const { textarea, value, onValueChange, placeholder, labelId, helpId } = options
-  const [editor, setEditor] = useState<ComposerBlockNoteEditor | null>(null)
+  const { textarea, value, onValueChange } = options
+  const editor = useEditorAfterFirstPaint(options)
 
   const focusEnd = useCallback(() => {
     if (editor) focusEndOfText(editor)
@@ -54,6 +54,15 @@ export function useComposerEditor(options: ComposerEditorOptions) {
     field?.setSelectionRange(field.value.length, field.value.length)
   }, [textarea])
 
+  useTextSync(editor, value, onValueChange)
+  return { editor, focusEnd, appendText }
+}
+
+/**
+ * Returns null until the page is painted and the editor is created. The editor then takes the focus of the `textarea`.
+ */
+function useEditorAfterFirstPaint({ textarea, placeholder, labelId, helpId }: ComposerEditorOptions) {
+  const [editor, setEditor] = useState<ComposerBlockNoteEditor | null>(null)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     const frame = requestAnimationFrame(() => {
@@ -70,9 +79,7 @@ export function useComposerEditor(options: ComposerEditorOptions) {
       setEditor(null)
     }
   }, [placeholder, labelId, helpId, textarea])
-
-  useTextSync(editor, value, onValueChange)
-  return { editor, focusEnd, appendText }
+  return editor
 }
 
 function createEditor(placeholder: string, labelId: string, helpId: string): ComposerBlockNoteEditor {
@@ -91,26 +98,41 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
       PasteFromIndentedExtension(),
     ],
     _tiptapOptions: linkPasteRulesOnly,
-    pasteHandler({ event: { clipboardData: data }, editor, defaultPasteHandler }) {
-      // BlockNote and code editors also copy text in a format of their own, which BlockNote's default handler reads
-      // best.
-      const hasEditorFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
-      const html = hasEditorFormat ? '' : data?.getData('text/html')
-      return pasteWithOuterWhitespace(editor, data?.getData('text/plain') ?? '', () => {
-        // Don't read plain text as Markdown. It would lose everything in angle brackets.
-        if (!html) return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
-        editor.pasteHTML(prepareCopiedHtml(html, { isMessage: true }))
-        return true
-      })
-    },
+    pasteHandler: pasteIntoMessage,
   })
 }
 
-/** Keeps the editor and the parent component's `value` the same when either of them changes. */
+interface PasteContext {
+  event: ClipboardEvent
+  editor: ComposerBlockNoteEditor
+  defaultPasteHandler: (options: {
+    plainTextAsMarkdown: boolean
+    prioritizeMarkdownOverHTML: boolean
+  }) => boolean | undefined
+}
+
+function pasteIntoMessage({ event, editor, defaultPasteHandler }: PasteContext): boolean | undefined {
+  const data = event.clipboardData
+  const text = data?.getData('text/plain') ?? ''
+  // BlockNote and code editors also copy text in their own formats. BlockNote's default handler can read these, so
+  // ignore the HTML.
+  const hasEditorFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
+  const html = hasEditorFormat ? '' : data?.getData('text/html')
+  return pasteWithOuterWhitespace(editor, text, () => {
+    if (html) {
+      editor.pasteHTML(prepareCopiedHtml(html, { isMessage: true }))
+      return true
+    }
+    // Don't read plain text as Markdown. It would lose everything in angle brackets.
+    return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
+  })
+}
+
+/** Synchronises the text of the editor with `value`, which the parent component stores. */
 function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onValueChange: (text: string) => void) {
   /**
-   * The texts that were reported to the parent, from the oldest to the newest. The editor shows the newest. The parent
-   * may return the older ones with a delay, and these must not replace what the user has typed since.
+   * The texts that were passed to `onValueChange`, oldest first. The editor shows the last one. The parent may pass the
+   * others back as `value` a moment later, and these must not replace what the user has typed since.
    */
   const reportedTexts = useRef<string[]>([])
   const isReplacingText = useRef(false)
@@ -126,14 +148,15 @@ function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onVa
 
   useLayoutEffect(() => {
     if (!editor) return
-    const index = reportedTexts.current.indexOf(value)
-    if (index >= 0) {
-      reportedTexts.current.splice(0, index)
+    const reportedIndex = reportedTexts.current.indexOf(value)
+    const isReportedText = reportedIndex >= 0
+    if (isReportedText) {
+      reportedTexts.current.splice(0, reportedIndex) // the parent has replaced the older texts
       return
     }
-    const shownText = reportedTexts.current.at(-1)
-    const prefix = shownText && value.endsWith(shownText) ? value.slice(0, -shownText.length) : ''
-    if (prefix && !prefix.includes('\n')) return prependMarkdown(editor, prefix)
+    const shownText = reportedTexts.current.at(-1) ?? ''
+    const addedText = findAddedStart(shownText, value)
+    if (addedText) return prependMarkdown(editor, addedText)
     isReplacingText.current = true
     setComposerMarkdown(editor, value)
     isReplacingText.current = false
@@ -147,6 +170,17 @@ function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onVa
     },
     [editor],
   )
+}
+
+/**
+ * Returns what was added at the start of the text. Returns an empty string if lines were added, or if anything else has
+ * changed.
+ */
+function findAddedStart(oldText: string, newText: string): string {
+  if (!oldText || !newText.endsWith(oldText)) return ''
+  const addedText = newText.slice(0, -oldText.length)
+  const isOneLine = !addedText.includes('\n')
+  return isOneLine ? addedText : ''
 }
 
 function focusEndOfText(editor: ComposerBlockNoteEditor): void {

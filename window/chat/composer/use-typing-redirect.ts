@@ -22,45 +22,55 @@ export function useTypingRedirect({ composer, isEditable, focusEnd, appendText }
   useLayoutEffect(() => {
     const composerElement = composer.current
     if (!composerElement) return
+
     const handleKeyDown = (event: KeyboardEvent) => {
       const { key, target } = event
-      if (!isTypedCharacter(event) || isTextField(target) || !isBesideComposer(composerElement, target)) return
-      if (isEditable && key !== ' ') return focusEnd() // the browser then types the character into the composer
-      if (isEditable || (key === ' ' && !bufferedText)) return // the space bar presses the focused button
+      const isForComposer =
+        isTypedCharacter(event) && !isTextField(target) && isInSameConversation(target, composerElement)
+      if (!isForComposer) return
+      // Leave the space bar to the focused button, unless it continues buffered text.
+      if (key === ' ' && (isEditable || bufferedText === '')) return
+      if (isEditable) return focusEnd() // the browser then types the character into the composer
       event.preventDefault()
       bufferedText += key
       lastBufferedAt = performance.now()
     }
     document.addEventListener('keydown', handleKeyDown)
-
-    const focusedElement = document.activeElement
-    if (
-      isEditable &&
-      bufferedText &&
-      isBesideComposer(composerElement, focusedElement) &&
-      (composerElement.contains(focusedElement) || !isTextField(focusedElement))
-    ) {
-      if (performance.now() - lastBufferedAt < MAX_BUFFER_AGE_MS) appendText(bufferedText)
-      bufferedText = ''
-    }
     return () => document.removeEventListener('keydown', handleKeyDown)
-  }, [composer, isEditable, focusEnd, appendText])
+  }, [composer, isEditable, focusEnd])
+
+  useLayoutEffect(() => {
+    if (!isEditable || !bufferedText || !composer.current || !isFocusInConversation(composer.current)) return
+    const isExpired = performance.now() - lastBufferedAt >= MAX_BUFFER_AGE_MS
+    if (!isExpired) appendText(bufferedText)
+    bufferedText = ''
+  }, [composer, isEditable, appendText])
+}
+
+/** Returns whether the user is at the composer's conversation, and not in another text field. */
+function isFocusInConversation(composer: HTMLElement): boolean {
+  const { activeElement } = document
+  const isInOtherTextField = isTextField(activeElement) && !composer.contains(activeElement)
+  return isInSameConversation(activeElement, composer) && !isInOtherTextField
 }
 
 function isTypedCharacter(event: KeyboardEvent): boolean {
+  const isSingleCharacter = [...event.key].length === 1 // unlike "Enter" or "ArrowUp"
   const isShortcut = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
-  return [...event.key].length === 1 && !isShortcut && !event.isComposing && !event.defaultPrevented
+  return isSingleCharacter && !isShortcut && !event.isComposing && !event.defaultPrevented
 }
 
 const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write')
 
 /**
- * Returns whether the target belongs to the same conversation as the composer. It does if it is in the same tab, dialog
- * or page, or if it is a tab or button that shows and hides the composer.
+ * Returns whether an element belongs to the same conversation as the composer. It does if it is in the same tab, dialog
+ * or page, or if it is a tab or button that shows and hides the composer. Nothing belongs to a hidden composer.
  */
-function isBesideComposer(composer: HTMLElement, target: EventTarget | null): boolean {
-  if (!(target instanceof Element) || composer.closest('[hidden], [inert], [aria-hidden=true]')) return false
+function isInSameConversation(element: EventTarget | null, composer: HTMLElement): boolean {
+  const isComposerHidden = composer.closest('[hidden], [inert], [aria-hidden=true]') !== null
+  if (!(element instanceof Element) || isComposerHidden) return false
   const view = composer.closest('[role=tabpanel], [role=dialog], #root')
-  const controlledElement = document.getElementById(target.getAttribute('aria-controls') ?? '')
-  return Boolean(target.contains(composer) || view?.contains(target) || controlledElement?.contains(composer))
+  const isInSameView = element.contains(composer) || view?.contains(element) === true
+  const controlledElement = document.getElementById(element.getAttribute('aria-controls') ?? '')
+  return isInSameView || controlledElement?.contains(composer) === true
 }

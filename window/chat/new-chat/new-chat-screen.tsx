@@ -59,13 +59,13 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
       prompt: promptText,
     })
     markAsSent()
-    const [unanswered] = await Promise.all([
+    const [unansweredPrompt] = await Promise.all([
       startFirstReply({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
       new Promise((resolve) => setTimeout(resolve, FADE_OUT_MS)),
     ])
     // Don't open the reflection if the user has already gone to another screen.
     if (history.location !== startLocation) return true
-    if (unanswered) onUnanswered(unanswered)
+    if (unansweredPrompt) onUnanswered(unansweredPrompt)
     await navigate({ to: '/reflect', search: { id: chat.id }, replace: true })
     return false
   })
@@ -106,7 +106,8 @@ function useStoredDraft() {
   const save = useCallback((text: string) => {
     // Don't save the empty text when the composer clears itself after sending. Creating the reflection has already
     // deleted the stored draft, and the user may have typed a new one since, on another screen.
-    if (isSent.current && !text) return
+    const isClearedAfterSending = isSent.current && text === ''
+    if (isClearedAfterSending) return
     isSent.current = false
     chatsRepository.saveNewChatDraft(text).catch(() => {}) // the text is still on the screen
   }, [])
@@ -143,7 +144,7 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
   })
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
-  /** Add the mention only once. A user who removes it wants to ask without the entry. */
+  // Add the mention only once. A user who removes it wants to ask without the entry.
   const addedMention = useRef(written && mention)
   useEffect(() => {
     if (!mention || mention === addedMention.current) return
@@ -163,8 +164,9 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
         contextEntryDate={entry.date}
         value={text}
         onValueChange={(newText) => {
+          const isOnlyMention = newText.replace(mention ?? '', '').trim() === ''
           setText(newText)
-          onWrite(newText.replace(mention ?? '', '').trim() && newText)
+          onWrite(isOnlyMention ? '' : newText)
           clearError()
         }}
         onSubmit={submit}
@@ -178,7 +180,9 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
 /** Returns a Markdown link that mentions the entry in a message. */
 export function mentionEntry(id: string, date: DayKey): string {
   const day = parseDayKey(date)
-  return `[${day ? format(day, 'MMM d, yyyy') : date}](${createReflectionContextHref({ kind: 'entry', id, date })})`
+  const title = day ? format(day, 'MMM d, yyyy') : date
+  const href = createReflectionContextHref({ kind: 'entry', id, date })
+  return `[${title}](${href})`
 }
 
 /** Starts with the settings that the user chose last, and stores each change for the next reflection. */
@@ -216,8 +220,8 @@ function useNewChatSettings(): ChatSettings {
 }
 
 /**
- * Submits a prompt and shows whether that is running or has failed. `startChat` returns true if this screen stays open.
- * If it returns false, the reflection is about to replace the screen, which stays disabled until then.
+ * Submits a prompt, and tracks whether that is running or has failed. `startChat` returns whether this screen stays
+ * open. Otherwise, the reflection is about to replace the screen, which stays disabled until then.
  */
 function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)
@@ -226,7 +230,8 @@ function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
     setSubmitting(true)
     setError(null)
     try {
-      if (await startChat(prompt)) setSubmitting(false)
+      const staysOpen = await startChat(prompt)
+      if (staysOpen) setSubmitting(false)
       return true
     } catch (failure) {
       setSubmitting(false)

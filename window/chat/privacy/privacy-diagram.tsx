@@ -90,12 +90,16 @@ function PasswordArrow({ x, y }: { x: number; y: number }) {
 
 /** An arrow: a thin line on a wide, pale one. */
 function Connector({ path }: { path: string }) {
-  const [x = 0, y = 0] = path.split(/[ ,]+/).slice(-2).map(Number)
+  const [endX = 0, endY = 0] = path.split(/[ ,]+/).slice(-2).map(Number)
   return (
     <g fill="none" strokeLinecap="round" strokeLinejoin="round">
       <path d={path} strokeWidth="12" className="stroke-pen-wash" />
       <path d={path} strokeWidth="1.75" className="stroke-link" />
-      <path d={`M${x - 6} ${y - 5} L${x} ${y} L${x - 6} ${y + 5}`} strokeWidth="1.75" className="stroke-link" />
+      <path
+        d={`M${endX - 6} ${endY - 5} L${endX} ${endY} L${endX - 6} ${endY + 5}`}
+        strokeWidth="1.75"
+        className="stroke-link"
+      />
     </g>
   )
 }
