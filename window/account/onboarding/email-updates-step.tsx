@@ -51,11 +51,13 @@ const SUBSCRIBE_TIMEOUT_MS = 10_000
  */
 async function subscribeToUpdates(email: string): Promise<void> {
   try {
-    await fetchWithin(SUBSCRIBE_TIMEOUT_MS, `${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
+    const url = `${backendConfig.supabase.url}/functions/v1/resend-create-contact`
+    const response = await fetchWithin(SUBSCRIBE_TIMEOUT_MS, url, {
       method: 'POST',
       headers: await getBackendAuthHeaders(),
       body: JSON.stringify({ email }),
     })
+    if (!response.ok) throw new Error(`Status ${response.status}`)
   } catch (error) {
     console.error('Failed to subscribe to updates:', error)
   }
