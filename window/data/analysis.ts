@@ -48,11 +48,13 @@ export function useEntrySchedulingStatus(day: DayKey | undefined) {
   return useQuery({
     ...queryPresets.localStatusQuery,
     queryKey: queryKeys.analysis.entryScheduling(day ?? ''),
-    queryFn:
-      day && hasSchedulingApi()
-        ? async () => (await analysis.getEntrySchedulingStatuses([day]))[day] ?? null
-        : skipToken,
+    queryFn: day && hasSchedulingApi() ? () => fetchSchedulingStatus(day) : skipToken,
   })
+}
+
+async function fetchSchedulingStatus(day: DayKey) {
+  const statusByDay = await analysis.getEntrySchedulingStatuses([day])
+  return statusByDay[day] ?? null
 }
 
 /** Reads how far the analysis of several days has come. The result is an object with the days as keys. */

@@ -20,7 +20,7 @@ const { analysis, entries, entry, graph, moments, pinned, syntheses, threads } =
  * The query keys to invalidate after a change, by the table that was changed. A key also stands for all keys that begin
  * with it.
  */
-const getKeysToInvalidate: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
+const keysToInvalidateByTable: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
   entries: ({ entry_id, entry_date }) => [
     ...(entry_id ? [entry.byId(entry_id)] : []),
     ...(entry_date ? [entry.byDate(entry_date), analysis.entryScheduling(entry_date)] : []),
@@ -69,27 +69,28 @@ const keysShowingMoments = [
 export function createChangeLogInvalidator(cache: QueryClient) {
   let rangesRefreshedAt = 0
 
-  function findOutdatedRanges(changes: ChangeLogRecord[]): QueryKey[] {
-    const ranges = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
-    if (addsOrRemovesDays(cache, changes)) {
+  function getRangeKeysToInvalidate(changes: ChangeLogRecord[]): QueryKey[] {
+    const rangeKeys = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
+    if (mustRefreshRangesNow(cache, changes)) {
       rangesRefreshedAt = Date.now()
-      return [...ranges, analysis.entrySchedulingRoot()]
+      return [...rangeKeys, analysis.entrySchedulingRoot()]
     }
     const hasEntryChanges = changes.some(
       ({ table_name }) => table_name === 'entries' || table_name === 'entry_analysis',
     )
-    if (!hasEntryChanges || Date.now() - rangesRefreshedAt < RANGE_REFRESH_INTERVAL_MS) return []
+    const wasJustRefreshed = Date.now() - rangesRefreshedAt < RANGE_REFRESH_INTERVAL_MS
+    if (!hasEntryChanges || wasJustRefreshed) return []
     rangesRefreshedAt = Date.now()
-    return ranges
+    return rangeKeys
   }
 
   return {
     applyChanges(changes: ChangeLogRecord[]): void {
-      const outdatedKeys = changes.flatMap((change) => getKeysToInvalidate[change.table_name]?.(change) ?? [])
+      const outdatedKeys = changes.flatMap((change) => keysToInvalidateByTable[change.table_name]?.(change) ?? [])
       invalidateKeys(cache, [
         ...outdatedKeys,
-        ...findOutdatedRanges(changes),
-        ...findChangedRandomMoments(cache, changes),
+        ...getRangeKeysToInvalidate(changes),
+        ...getRandomMomentKeysToInvalidate(cache, changes),
       ])
     },
     /** Call this after every write, because changes of reflections aren't recorded in the change log. */
@@ -117,37 +118,52 @@ export function createChangeLogInvalidator(cache: QueryClient) {
 }
 
 /**
- * Returns the query keys of the random moments that must be replaced: those that have changed themselves, or that no
- * longer belong to their thread. All others stay, because the user may be reading them.
+ * Returns the query keys of the random moments that must be replaced, because they have changed or no longer belong to
+ * their thread. All others stay, because the user may be reading them.
  */
-function findChangedRandomMoments(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
-  const findChangedUnder = (root: QueryKey, tables: string[]) => {
-    const changed = new Set(
-      changes.flatMap(({ table_name, moment_id }) => (tables.includes(table_name) ? moment_id : [])),
-    )
-    const randomMoments = cache.getQueriesData<ResurfacedMoment | null>({ queryKey: root })
-    return randomMoments
-      .filter(([, moment]) => (moment ? changed.has(moment.id) : changed.size > 0))
-      .map(([key]) => key)
-  }
+function getRandomMomentKeysToInvalidate(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
   return [
-    ...findChangedUnder(moments.randomRoot(), ['moments', 'quotes']),
-    ...findChangedUnder(threads.randomRelatedMomentRoot(), ['moments', 'quotes', 'relations']),
+    ...findChangedMoments(cache, moments.randomRoot(), changes, ['moments', 'quotes']),
+    ...findChangedMoments(cache, threads.randomRelatedMomentRoot(), changes, ['moments', 'quotes', 'relations']),
   ]
 }
 
-/** Returns whether the changes add a day to a cached list of days, or remove one. */
-function addsOrRemovesDays(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
-  const entryChanges = changes.filter(({ table_name }) => table_name === 'entries')
-  if (entryChanges.some(({ action }) => action !== 'upsert')) return true
+/** Returns the query keys below `root` whose cached moment was changed in one of the tables. */
+function findChangedMoments(
+  cache: QueryClient,
+  root: QueryKey,
+  changes: ChangeLogRecord[],
+  tables: string[],
+): QueryKey[] {
+  const relevantChanges = changes.filter(({ table_name }) => tables.includes(table_name))
+  if (relevantChanges.length === 0) return []
+  const changedMomentIds = new Set(relevantChanges.map(({ moment_id }) => moment_id))
+  const outdatedKeys: QueryKey[] = []
+  for (const [queryKey, moment] of cache.getQueriesData<ResurfacedMoment | null>({ queryKey: root })) {
+    // If there was no moment yet, this change may have added the first one.
+    if (!moment || changedMomentIds.has(moment.id)) outdatedKeys.push(queryKey)
+  }
+  return outdatedKeys
+}
 
-  const writtenDays = new Map(entryChanges.map(({ entry_date, entry_id }) => [entry_date, entry_id]))
-  return cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() }).some(([range, days]) => {
-    if (!days) return false
-    const listed = new Set(days.flatMap(({ id, entry_date }) => [id, entry_date]))
-    return [...writtenDays].some(
-      ([day, id]) => day && id && isDateInCachedRange(range, day) && !listed.has(id) && !listed.has(day),
-    )
+/**
+ * Returns whether the cached lists of days must be read again at once: an entry was finished, reopened or deleted, or a
+ * list doesn't contain a new entry yet.
+ */
+function mustRefreshRangesNow(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
+  const entryChanges = changes.filter(({ table_name }) => table_name === 'entries')
+  const hasStatusChange = entryChanges.some(({ action }) => action !== 'upsert')
+  if (hasStatusChange) return true
+
+  const writtenEntries = new Map(entryChanges.map(({ entry_date, entry_id }) => [entry_date, entry_id]))
+  const cachedRanges = cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() })
+  return cachedRanges.some(([rangeKey, listedEntries]) => {
+    if (!listedEntries) return false
+    const listed = new Set(listedEntries.flatMap(({ id, entry_date }) => [id, entry_date]))
+    return [...writtenEntries].some(([day, id]) => {
+      const belongsToRange = day && id && isDateInCachedRange(rangeKey, day)
+      return belongsToRange && !listed.has(id) && !listed.has(day)
+    })
   })
 }
 
@@ -157,8 +173,11 @@ function addsOrRemovesDays(cache: QueryClient, changes: ChangeLogRecord[]): bool
  */
 function invalidateKeys(cache: QueryClient, keys: QueryKey[]): void {
   if (keys.length === 0) return
-  const outdated = new Set(keys.map(hashKey))
-  void cache.invalidateQueries({
-    predicate: ({ queryKey }) => queryKey.some((_, last) => outdated.has(hashKey(queryKey.slice(0, last + 1)))),
-  })
+  const outdatedHashes = new Set(keys.map(hashKey))
+  const isOutdated = (queryKey: QueryKey) =>
+    queryKey.some((_part, index) => {
+      const beginning = queryKey.slice(0, index + 1)
+      return outdatedHashes.has(hashKey(beginning))
+    })
+  void cache.invalidateQueries({ predicate: ({ queryKey }) => isOutdated(queryKey) })
 }

@@ -74,22 +74,22 @@ export function useSynthesisQueueEvents(enabled = true): void {
 export function useChapter(period: SynthesisPeriod | undefined) {
   const { data: state, isLoading, isError } = useSynthesisState(period)
   const { data: queueState, isError: isQueueUnknown } = useSynthesisQueueState()
+  const { data: activity } = useAnalysisActivityStatus()
 
   const isThisPeriod = (other: SynthesisPeriod | null) =>
     Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
-  const hasGenerationFailed =
-    queueState?.kind === 'failed' && [queueState.period, ...(queueState.others ?? [])].some(isThisPeriod)
-  const generationFailure = hasGenerationFailed ? queueState.reason : null
-  // While the AI is paused, a missing chapter won't be written.
-  const { data: activity } = useAnalysisActivityStatus()
+  const failedPeriods = queueState?.kind === 'failed' ? [queueState.period, ...(queueState.others ?? [])] : []
+  const queueFailure = queueState?.kind === 'failed' && failedPeriods.some(isThisPeriod) ? queueState.reason : null
+
   const isAiPaused = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
-  const isUnavailable = isError || isQueueUnknown || (state?.kind === 'missing' && isAiPaused)
+  const willNotBeWritten = state?.kind === 'missing' && isAiPaused
+  const hasOtherFailure = isError || isQueueUnknown || willNotBeWritten
   return {
     state,
     queueState,
     isLoading,
     isGenerating: queueState?.kind === 'running' && isThisPeriod(queueState.period),
-    failureReason: generationFailure ?? (isUnavailable ? ('generation_failed' as const) : null),
+    failureReason: queueFailure ?? (hasOtherFailure ? ('generation_failed' as const) : null),
   }
 }
 

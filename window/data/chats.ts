@@ -30,20 +30,13 @@ const NEXT_PAGE_SIZE = 60
 export function useReflectionMessages(chatId: string) {
   const cache = useQueryClient()
   const queryKey = reflections.messages(chatId)
+  const showFirstMessages = (messages: ReflectionMessageRecord[]) => {
+    if (!cache.getQueryData(queryKey)) cache.setQueryData(queryKey, messages)
+  }
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey,
-    queryFn: async ({ signal }) => {
-      let messages: ReflectionMessageRecord[] = []
-      for (;;) {
-        const before = messages[0]?.id
-        const limit = before ? NEXT_PAGE_SIZE : FIRST_PAGE_SIZE
-        const page = await chatMessagesRepository.listByReflectionId(chatId, { before, limit })
-        messages = [...page, ...messages]
-        if (page.length < limit || signal.aborted) return messages
-        if (!cache.getQueryData(queryKey)) cache.setQueryData(queryKey, messages)
-      }
-    },
+    queryFn: ({ signal }) => fetchAllMessages(chatId, signal, showFirstMessages),
     staleTime: 0,
     refetchOnMount: 'always',
     structuralSharing: (cached, loaded) =>
@@ -51,15 +44,35 @@ export function useReflectionMessages(chatId: string) {
   })
 }
 
-/** Replaces messages that haven't changed by the objects that are already cached, so that they aren't drawn again. */
+/** Fetches all messages, the newest ones first. Calls `onProgress` with the messages so far while there are more. */
+async function fetchAllMessages(
+  chatId: string,
+  signal: AbortSignal,
+  onProgress: (messages: ReflectionMessageRecord[]) => void,
+): Promise<ReflectionMessageRecord[]> {
+  let messages: ReflectionMessageRecord[] = []
+  while (true) {
+    const oldestId = messages[0]?.id
+    const limit = oldestId ? NEXT_PAGE_SIZE : FIRST_PAGE_SIZE
+    const olderMessages = await chatMessagesRepository.listByReflectionId(chatId, { before: oldestId, limit })
+    messages = [...olderMessages, ...messages]
+    const isComplete = olderMessages.length < limit
+    if (isComplete || signal.aborted) return messages
+    onProgress(messages)
+  }
+}
+
+/**
+ * Returns the loaded messages, but uses the cached objects for those that haven't changed. They aren't rendered again.
+ */
 function reuseCachedMessages(cached: ReflectionMessageRecord[] | undefined, loaded: ReflectionMessageRecord[]) {
-  const byId = new Map(cached?.map((message) => [message.id, message]))
+  const cachedById = new Map(cached?.map((message) => [message.id, message]))
   const messages = loaded.map((message) => {
-    const same = byId.get(message.id)
-    return same?.updated_at === message.updated_at ? same : message
+    const cachedMessage = cachedById.get(message.id)
+    return cachedMessage?.updated_at === message.updated_at ? cachedMessage : message
   })
-  const isSame = cached?.length === loaded.length && cached.every((message, index) => message === messages[index])
-  return isSame ? cached : messages
+  const isUnchanged = cached?.length === loaded.length && cached.every((message, index) => message === messages[index])
+  return isUnchanged ? cached : messages
 }
 
 /**
@@ -70,9 +83,10 @@ export function addCachedMessage(cache: QueryClient, message: ReflectionMessageR
   const queryKey = reflections.messages(message.reflection_id)
   const isLoading = cache.isFetching({ queryKey }) > 0
   if (isLoading) void cache.cancelQueries({ queryKey })
-  cache.setQueryData<ReflectionMessageRecord[]>(queryKey, (messages) =>
-    messages?.some(({ id }) => id === message.id) ? messages : messages && [...messages, message],
-  )
+  cache.setQueryData<ReflectionMessageRecord[]>(queryKey, (messages) => {
+    const isCached = messages?.some(({ id }) => id === message.id)
+    return !messages || isCached ? messages : [...messages, message]
+  })
   if (isLoading || !cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
 }
 

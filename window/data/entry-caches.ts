@@ -46,26 +46,28 @@ export function replaceEntry(cache: QueryClient, id: string, day: DayKey | undef
 export function upsertEntryMetadata(entries: EntryMetadata[], entry: EntryMetadata): EntryMetadata[] {
   const { id, entry_date, word_count, is_finished } = entry
   const metadata: EntryMetadata = { id, entry_date, word_count: word_count ?? null, is_finished }
-  const index = entries.findIndex((other) => other.id === id || other.entry_date === entry_date)
-  const cached = entries[index]
+  const cached = entries.find((other) => other.id === id || other.entry_date === entry_date)
   if (!cached) return sortNewestFirst([...entries, metadata])
   const isUnchanged =
     cached.id === id &&
     cached.entry_date === entry_date &&
     cached.word_count === metadata.word_count &&
     cached.is_finished === is_finished
-  return isUnchanged ? entries : entries.with(index, metadata)
+  return isUnchanged ? entries : entries.with(entries.indexOf(cached), metadata)
 }
 
 function upsertImagePreview(previews: EntryImagePreview[], entry: EntryImagePreview): EntryImagePreview[] {
   const isSameEntry = (other: EntryImagePreview) =>
     other.entry_id === entry.entry_id || other.entry_date === entry.entry_date
   const cached = previews.find(isSameEntry)
-  if (cached ? JSON.stringify(cached) === JSON.stringify(entry) : entry.images.length === 0) return previews
-  const others = previews.filter((other) => !isSameEntry(other))
-  return entry.images.length === 0 ? others : sortNewestFirst([...others, entry])
+  const hasImages = entry.images.length > 0
+  const isUnchanged = cached ? JSON.stringify(cached) === JSON.stringify(entry) : !hasImages
+  if (isUnchanged) return previews
+  const otherPreviews = previews.filter((other) => !isSameEntry(other))
+  return hasImages ? sortNewestFirst([...otherPreviews, entry]) : otherPreviews
 }
 
+/** Returns whether a cached list contains a day. The query key of such a list ends with its first and its last day. */
 export function isDateInCachedRange([, , from, to]: QueryKey, day: DayKey): boolean {
   return typeof from === 'string' && typeof to === 'string' && from <= day && day <= to
 }

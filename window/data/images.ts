@@ -26,35 +26,33 @@ const UNAVAILABLE: ImageState = { status: 'unavailable' }
  * again: call it with another number when a sync may have downloaded the image.
  */
 export function useImage(id: string | undefined, size: ImageSize, revision = 0): ImageState {
-  const [seen, setSeen] = useState<{ id: string; state: ImageState }>()
+  const [latest, setLatest] = useState<{ id: string; state: ImageState }>()
   useEffect(() => {
     if (!id) return
-    const unsubscribe = subscribeToImage({ id, size, revision }, (state) => setSeen({ id, state }))
+    const unsubscribe = subscribeToImage({ id, size, revision }, (state) => setLatest({ id, state }))
     return () => {
       unsubscribe()
-      setSeen(undefined) // this URL is revoked soon, and the image gets another one when it is loaded again
+      setLatest(undefined) // the URL of the image is not valid any more
     }
   }, [id, size, revision])
-  return seen && seen.id === id ? seen.state : LOADING
+  return latest && latest.id === id ? latest.state : LOADING
 }
 
 /** Loads several images in full size. The results have the same order as the ids. */
 export function useImages(ids: string[]): ImageState[] {
-  const [seen, setSeen] = useState<Record<string, ImageState>>({})
-  const list = ids.join()
+  const [states, setStates] = useState<Record<string, ImageState>>({})
+  const joinedIds = ids.join() // a text, because the array is a new one each time
   useEffect(() => {
-    const unsubscribeFunctions = list.split(',').map((id) => {
-      return (
-        id &&
-        subscribeToImage({ id, size: 'whole', revision: 0 }, (state) => setSeen((old) => ({ ...old, [id]: state })))
-      )
-    })
+    const presentIds = joinedIds.split(',').filter((id) => id !== '')
+    const unsubscribeFunctions = presentIds.map((id) =>
+      subscribeToImage({ id, size: 'whole', revision: 0 }, (state) => setStates((old) => ({ ...old, [id]: state }))),
+    )
     return () => {
-      for (const unsubscribe of unsubscribeFunctions) if (unsubscribe) unsubscribe()
-      setSeen({})
+      for (const unsubscribe of unsubscribeFunctions) unsubscribe()
+      setStates({})
     }
-  }, [list])
-  return ids.map((id) => seen[id] ?? LOADING)
+  }, [joinedIds])
+  return ids.map((id) => states[id] ?? LOADING)
 }
 
 interface ImageRequest {
@@ -87,36 +85,45 @@ function readUnavailableImagesAgain(): void {
 }
 
 /**
- * Calls `show` with the image now and whenever its status changes. Returns a function that ends this. An image that no
- * component shows any more is removed from memory.
+ * Calls the listener with the image's state, now and after each change. Returns a function that removes the listener.
+ * An image without listeners is removed from memory.
  */
-function subscribeToImage({ id, size, revision }: ImageRequest, show: (state: ImageState) => void): () => void {
-  const key = `${size} ${id}`
-  let image = cachedImages.get(key)
-  if (!image || (image.state === UNAVAILABLE && image.revision !== revision)) {
-    image = { id, size, revision, state: LOADING, listeners: image?.listeners ?? new Set() }
-    cachedImages.set(key, image)
-    readQueue.push(image)
-  }
+function subscribeToImage(request: ImageRequest, listener: (state: ImageState) => void): () => void {
+  const key = `${request.size} ${request.id}`
+  const image = getOrRequestImage(key, request)
   const { listeners } = image
-  listeners.add(show)
+  listeners.add(listener)
   stopListening ??= onSyncEnded(readUnavailableImagesAgain)
-  show(image.state)
+  listener(image.state)
   startQueuedReads()
 
   return () => {
-    listeners.delete(show)
-    // Check this only after React has finished. It unsubscribes and subscribes again when it renders a component anew.
-    queueMicrotask(() => {
-      const latest = cachedImages.get(key)
-      if (listeners.size > 0 || latest?.listeners !== listeners) return
-      cachedImages.delete(key)
-      if (cachedImages.size === 0) {
-        stopListening?.()
-        stopListening = undefined
-      }
-      if (latest.state.source) URL.revokeObjectURL(latest.state.source)
-    })
+    listeners.delete(listener)
+    // Wait a moment: React may remove a listener and add it again at once, and the image should stay in memory then.
+    queueMicrotask(() => removeUnusedImage(key, listeners))
+  }
+}
+
+/** Returns the image from the cache, or adds it to the queue of images to read. */
+function getOrRequestImage(key: string, request: ImageRequest): CachedImage {
+  const cached = cachedImages.get(key)
+  const mustReadAgain = cached?.state === UNAVAILABLE && cached.revision !== request.revision
+  if (cached && !mustReadAgain) return cached
+  const image: CachedImage = { ...request, state: LOADING, listeners: cached?.listeners ?? new Set() }
+  cachedImages.set(key, image)
+  readQueue.push(image)
+  return image
+}
+
+function removeUnusedImage(key: string, listeners: CachedImage['listeners']): void {
+  const image = cachedImages.get(key)
+  const isAlreadyReplaced = image?.listeners !== listeners
+  if (listeners.size > 0 || isAlreadyReplaced) return
+  cachedImages.delete(key)
+  if (image.state.source) URL.revokeObjectURL(image.state.source)
+  if (cachedImages.size === 0) {
+    stopListening?.()
+    stopListening = undefined
   }
 }
 
@@ -134,13 +141,14 @@ function startQueuedReads(): void {
   }
 }
 
+/** Passes the result of a read to all listeners. If there are none left, the image is removed from memory. */
 function publishImage(image: CachedImage, state: ImageState): void {
   if (image.listeners.size === 0) {
     if (state.source) URL.revokeObjectURL(state.source)
     return
   }
   image.state = state
-  for (const show of image.listeners) show(state)
+  for (const listener of image.listeners) listener(state)
 }
 
 /**
@@ -158,13 +166,10 @@ async function readImage(request: ImageRequest): Promise<ImageState> {
 async function tryToReadImage({ id, size }: ImageRequest): Promise<ImageState> {
   const image = await window.attachments.readImage(id)
   if (image.status !== 'available') return UNAVAILABLE
-  // The blob is a copy, so the decrypted bytes can be wiped.
   const original = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType })
-  image.bytes.fill(0)
-  return {
-    status: 'available',
-    source: URL.createObjectURL(size === 'whole' ? original : await createThumbnail(original)),
-  }
+  image.bytes.fill(0) // the blob is a copy, so the decrypted bytes aren't needed any more
+  const blob = size === 'whole' ? original : await createThumbnail(original)
+  return { status: 'available', source: URL.createObjectURL(blob) }
 }
 
 async function createThumbnail(original: Blob): Promise<Blob> {

@@ -51,8 +51,8 @@ export function useDeletePersona() {
   return useMutation({
     mutationFn: reflectionPersonasRepository.delete,
     onSuccess: (_answer, id) => {
-      const chats = [...queryKeys.reflections.root(), 'by-id']
-      cache.setQueriesData<ChatRecord | null>({ queryKey: chats }, (chat) =>
+      const chatKey = [...queryKeys.reflections.root(), 'by-id']
+      cache.setQueriesData<ChatRecord | null>({ queryKey: chatKey }, (chat) =>
         chat?.persona_id === id ? { ...chat, persona_id: DEFAULT_REFLECTION_PERSONA_ID } : chat,
       )
       void cache.invalidateQueries({ queryKey: listKey })

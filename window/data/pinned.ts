@@ -55,9 +55,9 @@ export function usePinMutations() {
 }
 
 function reorderItems(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
-  const byId = new Map(items.map((item) => [item.id, item]))
+  const itemsById = new Map(items.map((item) => [item.id, item]))
   return orderedIds.flatMap((id, position) => {
-    const item = byId.get(id)
+    const item = itemsById.get(id)
     return item ? [{ ...item, position }] : []
   })
 }

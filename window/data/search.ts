@@ -61,6 +61,7 @@ export function resolveSearchState(input: SearchInput) {
   const searchTerm = hasInput ? debounced.trim() : ''
   const isWaitingForDebounce = hasValidQuery && searchTerm !== rawQuery
   const hasActiveFilters = searchType !== 'all' || hasDateRange || sortPreference !== null
+  const modeWithoutInput = hasActiveFilters ? 'browse' : 'pristine'
   return {
     rawQuery,
     searchTerm,
@@ -69,7 +70,7 @@ export function resolveSearchState(input: SearchInput) {
     isTooShortQuery,
     isWaitingForDebounce,
     hasActiveFilters,
-    mode: hasInput ? 'search' : hasActiveFilters ? 'browse' : 'pristine',
+    mode: hasInput ? 'search' : modeWithoutInput,
     effectiveType: searchType,
     resolvedSort: sortPreference ?? (searchTerm.length >= 2 ? 'relevance' : 'newest'),
     enabled: open && !isTooShortQuery && !isWaitingForDebounce,

@@ -129,8 +129,11 @@ export function threadDisplayName({ name }: { name?: string | null }): string {
   return name?.trim() || 'Untitled thread'
 }
 
+/** Parses a day or an ISO timestamp. Returns null for any other text. */
 export function parseMentionDate(value: string | null | undefined): Date | null {
-  if (!value?.includes('T')) return parseDayKey(value ?? undefined) ?? null
+  if (!value) return null
+  const isTimestamp = value.includes('T')
+  if (!isTimestamp) return parseDayKey(value) ?? null
   const date = new Date(value)
   return Number.isNaN(date.getTime()) ? null : date
 }
@@ -148,6 +151,8 @@ export function sortThreadBrowseRows(rows: ThreadBrowseRow[]): ThreadBrowseRow[]
   )
 }
 
+/** Compares two numbers for sorting. Subtracting them would give NaN if both are infinite. */
 function compareNumbers(a: number, b: number): number {
-  return a === b ? 0 : a < b ? -1 : 1
+  if (a === b) return 0
+  return a < b ? -1 : 1
 }

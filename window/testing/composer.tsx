@@ -65,17 +65,17 @@ const composer = {
   /** Makes the field editable again after it was rendered with `isReadOnly`. */
   allow: (): void => {},
   show({ inDialog = false, ...props }: Partial<ComposerWithStateProps> & { inDialog?: boolean } = {}) {
-    const owner = <ComposerWithState key={++renderCount} {...props} />
+    const composerElement = <ComposerWithState key={++renderCount} {...props} />
     const page = (
       <StrictMode>
         <QueryClientProvider client={queryClient}>
           <WindowTheme>
             <main className="grid h-screen content-center px-16">
-              {!inDialog && owner}
+              {!inDialog && composerElement}
               <Dialog open={inDialog} onOpenChange={() => composer.show()}>
                 <DialogContent className="max-w-2xl">
                   <DialogTitle>Chat</DialogTitle>
-                  {owner}
+                  {composerElement}
                 </DialogContent>
               </Dialog>
             </main>

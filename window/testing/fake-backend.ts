@@ -18,7 +18,8 @@ export function installFakeBackend(): FakeBackend {
     const url = new URL(address)
     if (backend.isDown) throw new TypeError('Failed to fetch')
     backend.requests.push(`${init.method ?? 'GET'} ${url.pathname}${url.search}`)
-    const { status, body } = respondTo(url, new Headers(init.headers), init.body ? JSON.parse(String(init.body)) : {})
+    const requestBody = init.body ? JSON.parse(String(init.body)) : {}
+    const { status, body } = respondTo(url, new Headers(init.headers), requestBody)
     return new Response(body && JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json' } })
   })
   return backend
@@ -28,13 +29,14 @@ type FakeResponse = { status: number; body: object | null }
 
 function respondTo(url: URL, headers: Headers, body: Record<string, string>): FakeResponse {
   const createError = (status: number, msg: string): FakeResponse => ({ status, body: { msg } })
-  switch (url.pathname + (url.searchParams.get('grant_type') ?? '')) {
-    case '/auth/v1/tokenpassword':
+  const grantType = url.searchParams.get('grant_type')
+  switch (grantType ? `${url.pathname} ${grantType}` : url.pathname) {
+    case '/auth/v1/token password':
       if (body.password !== 'right password') return createError(400, 'Invalid login credentials')
       return { status: 200, body: createSession(accountId(body.email ?? '')) }
-    case '/auth/v1/tokenrefresh_token':
+    case '/auth/v1/token refresh_token':
       return { status: 200, body: createSession((body.refresh_token ?? '').replace('refresh ', '')) }
-    case '/auth/v1/tokenpkce':
+    case '/auth/v1/token pkce':
       return { status: 200, body: createSession((body.auth_code ?? '').replace('code ', '')) }
     case '/auth/v1/user': {
       const [, payload = '', signature] = (headers.get('Authorization') ?? '').split('.')
@@ -51,16 +53,15 @@ function respondTo(url: URL, headers: Headers, body: Record<string, string>): Fa
 }
 
 const VALID_SIGNATURE = 'c2lnbmVk'
+const FORGED_SIGNATURE = 'Zm9yZ2Vk'
 
 /** Creates an access token. The fake backend rejects it if `genuine` is false. */
 export function accessTokenOf(userId: string, { lifetime = 3600, genuine = true } = {}): string {
   const encode = (part: object) => btoa(JSON.stringify(part)).replaceAll('=', '')
   const exp = Math.floor(Date.now() / 1000) + lifetime
-  return [
-    encode({ alg: 'HS256', typ: 'JWT' }),
-    encode({ sub: userId, exp }),
-    genuine ? VALID_SIGNATURE : 'Zm9yZ2Vk',
-  ].join('.')
+  const header = encode({ alg: 'HS256', typ: 'JWT' })
+  const payload = encode({ sub: userId, exp })
+  return `${header}.${payload}.${genuine ? VALID_SIGNATURE : FORGED_SIGNATURE}`
 }
 
 export const refreshTokenOf = (userId: string) => `refresh ${userId}`

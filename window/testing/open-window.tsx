@@ -25,9 +25,8 @@ export function openWindow(addresses: string[], answers: FakeAnswers = {}) {
     /** Waits for the button, link or other control with this label, and returns it. */
     find: <Found extends HTMLElement>(name: string) =>
       vi.waitFor(() => {
-        const found = [...document.body.querySelectorAll<Found>('button, a, [role]')].find((element) => {
-          return (element.getAttribute('aria-label') ?? element.textContent) === name
-        })
+        const controls = [...document.body.querySelectorAll<Found>('button, a, [role]')]
+        const found = controls.find((element) => (element.getAttribute('aria-label') ?? element.textContent) === name)
         if (!found) throw new Error(`The window shows no "${name}"`)
         return found
       }),

@@ -39,7 +39,8 @@ export function showScreen(screen: ReactNode) {
       const field = await this.field(label)
       // React replaces the `value` setter of the element, and ignores the event if that setter is used. So call the
       // browser's own setter.
-      Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text)
+      const browserProperty = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')
+      browserProperty?.set?.call(field, text)
       field.dispatchEvent(new Event('input', { bubbles: true }))
     },
     /** Clicks the button several times, before React can render anything in between. */

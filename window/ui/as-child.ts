@@ -20,7 +20,8 @@ export type WithAsChild<Props> = Styled<Props> & AsChildProps
 
 /** Replaces `asChild` by the `render` property, with which Base UI does the same. */
 export function resolveAsChild<Props extends AsChildProps>({ asChild, ...props }: Props): Omit<Props, 'asChild'> {
-  return asChild && isValidElement(props.children) ? { ...props, render: props.children, children: undefined } : props
+  if (!asChild || !isValidElement(props.children)) return props
+  return { ...props, render: props.children, children: undefined }
 }
 
 /**
@@ -35,13 +36,14 @@ export function resolveTriggerProps<
 }
 
 /**
- * Returns whether an element is rendered as a `<button>`. What a component renders can't be known, so this returns
- * `component` for it: in a trigger, a component is usually a button, and in a `Button`, it is usually a link.
+ * Returns whether an element is rendered as a `<button>`. What a component renders can't be known, so the caller says
+ * what is likely: in a trigger, a component is usually a button, and in a `Button`, it is usually a link.
  */
-export function rendersButton(element: unknown, component = true): boolean {
+export function rendersButton(element: unknown, isComponentButton = true): boolean {
   if (!isValidElement(element)) return true
-  if (typeof element.type === 'string') return element.type === 'button'
+  const isHtmlElement = typeof element.type === 'string'
+  if (isHtmlElement) return element.type === 'button'
   const { asChild, render, children } = element.props as AsChildProps & { render?: ReactElement }
   if (asChild) return rendersButton(children, false)
-  return render ? rendersButton(render, false) : component
+  return render ? rendersButton(render, false) : isComponentButton
 }

@@ -38,7 +38,8 @@ interface ButtonLook {
 
 /** Returns the classes of a button. A `link` has the size of the text around it, unless `size` is given. */
 export function buttonVariants({ variant = 'default', size, className }: ButtonLook & { className?: string } = {}) {
-  return cn(baseClassName, variants[variant], (size || variant !== 'link') && sizes[size ?? 'default'], className)
+  const hasSizeOfText = variant === 'link' && !size
+  return cn(baseClassName, variants[variant], !hasSizeOfText && sizes[size ?? 'default'], className)
 }
 
 export type ButtonProps = WithAsChild<BaseButton.Props> & ButtonLook
@@ -62,14 +63,16 @@ export function Button({
     'data-size': size ?? 'default',
     className: buttonVariants({ variant, size, className }),
   }
-  if (isLinkElement(elementProps.render))
-    return <ButtonLikeLink {...lookProps} {...elementProps} render={elementProps.render} />
+  if (isLinkElement(elementProps.render)) {
+    return <LinkButton {...lookProps} {...elementProps} render={elementProps.render} />
+  }
+  const disabledProps = focusableWhenDisabled ? disabledButFocusable : { disabled }
   return (
     <BaseButton
       {...lookProps}
       nativeButton={nativeButton ?? rendersButton(elementProps.render, false)}
       {...elementProps}
-      {...(disabled && (focusableWhenDisabled ? disabledButFocusable : { disabled }))}
+      {...(disabled && disabledProps)}
     />
   )
 }
@@ -89,6 +92,7 @@ function isLinkElement(element: unknown): element is ReactElement {
   return element.type === 'a' || 'href' in element.props || 'to' in element.props
 }
 
-function ButtonLikeLink({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
+/** Renders a link with the look of a button. */
+function LinkButton({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
   return useRender({ render, ref, props })
 }

@@ -139,12 +139,13 @@ function CloseOnEscape({
   useEffect(() => {
     const handleKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
-      if (!(event.target instanceof Node) || !content.current?.contains(event.target)) return
+      const isInDialog = event.target instanceof Node && content.current?.contains(event.target)
+      if (!isInDialog) return
       latestOnEscapeKeyDown.current?.(event)
       if (event.defaultPrevented) return
       setTimeout(() => {
-        if (!event.defaultPrevented && !escapeState?.handledEvents.has(event))
-          escapeState?.dialogActions.current?.close()
+        const isHandled = event.defaultPrevented || escapeState?.handledEvents.has(event)
+        if (!isHandled) escapeState?.dialogActions.current?.close()
       })
     }
     document.addEventListener('keydown', handleKeyDown, { capture: true })

@@ -3,6 +3,8 @@
  * its place: the K key of a Russian keyboard types "л", but Control+K still works.
  */
 export function shortcutKey({ key, code }: KeyboardEvent): string {
-  if (key < '\u0250') return key
-  return code === 'Comma' ? ',' : code.replace('Key', '').toLowerCase()
+  const isLatin = key < '\u0250'
+  if (isLatin) return key
+  if (code === 'Comma') return ','
+  return code.replace('Key', '').toLowerCase()
 }

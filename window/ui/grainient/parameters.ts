@@ -65,6 +65,6 @@ export function withDefaults(given: Partial<GrainientParameters>): GrainientPara
 export function parseHexColor(text: string): [number, number, number] {
   const digits = /^#?([0-9a-f]{6})$/i.exec(text)?.[1]
   if (!digits) return [1, 1, 1]
-  const value = Number.parseInt(digits, 16)
-  return [(value >> 16) / 255, ((value >> 8) & 255) / 255, (value & 255) / 255]
+  const readChannel = (start: number) => Number.parseInt(digits.slice(start, start + 2), 16) / 255
+  return [readChannel(0), readChannel(2), readChannel(4)]
 }

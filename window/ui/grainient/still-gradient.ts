@@ -24,10 +24,12 @@ function paintInNextFrame(paint: () => void): void {
 
 function paintNext(): void {
   const [paint] = paintQueue
-  isPaintScheduled = paint !== undefined
-  if (!paint) return
-  requestAnimationFrame(paintNext)
+  if (!paint) {
+    isPaintScheduled = false
+    return
+  }
   paintQueue.delete(paint)
+  requestAnimationFrame(paintNext)
   paint()
 }
 
