@@ -5,14 +5,9 @@ import { useCallback, useEffect, useRef, useState } from 'react'
  * must be the same functions in every render.
  */
 export function useKeptText(load: () => Promise<string>, save: (text: string) => void) {
-  const [text, setText] = useState('')
-  const latestText = useRef(text)
+  const { text, latestText, updateText } = useTextState()
   /** Whether the stored text has been loaded. Saving earlier would overwrite it with the first typed letter. */
   const isLoaded = useRef(false)
-  const updateText = useCallback((next: string) => {
-    latestText.current = next
-    setText(next)
-  }, [])
   const write = useCallback(
     (next: string) => {
       updateText(next)
@@ -42,6 +37,17 @@ export function useKeptText(load: () => Promise<string>, save: (text: string) =>
   }, [load, updateText])
 
   return { text, latestText, write, reload }
+}
+
+/** A text as React state. `latestText` has the new text immediately, before the next render. */
+function useTextState() {
+  const [text, setText] = useState('')
+  const latestText = useRef(text)
+  const updateText = useCallback((nextText: string) => {
+    latestText.current = nextText
+    setText(nextText)
+  }, [])
+  return { text, latestText, updateText }
 }
 
 /**

@@ -74,7 +74,7 @@ export function ChatConversation(props: ChatConversationProps) {
   const canRewind = !isBusy && !rewindState
 
   useMarkReplyAsSeen(reflectionId, messages, isActive)
-  useFirstPrompt(props, session.startEntryTurn)
+  useStartFirstReply(props, session.startEntryTurn)
   const { scroller, scrollToNewPrompt, composerRef } = useMessageScroller(initialMessageId, session.messages)
   const sourcesPanel = useOverviewPanelState('reflect.overviewOpen')
   const closeSourcesPanel = useSourcesToggle(presentation === 'page', sourcesPanel)
@@ -175,7 +175,7 @@ function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
 /**
  * Starts the reply to the first prompt of a new reflection if `firstPrompt` is set, because an earlier attempt failed.
  */
-function useFirstPrompt(
+function useStartFirstReply(
   { firstPrompt, onFirstPromptStarted }: ChatConversationProps,
   startEntryTurn: ChatSession['startEntryTurn'],
 ) {

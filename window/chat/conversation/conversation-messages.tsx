@@ -4,7 +4,7 @@ import { ChatMessage } from '../messages/chat-message.tsx'
 import { MessageList } from '../scroller/message-list.tsx'
 import type { MessageScroller } from '../scroller/message-scroller.ts'
 import type { ChatViewMessage } from '../session/chat-messages.ts'
-import type { ChatSessionError } from '../session/use-chat-session.ts'
+import type { ChatSessionError } from '../session/use-replies.ts'
 import { ChatErrorBanner } from './chat-error-banner.tsx'
 
 interface ConversationMessagesProps {

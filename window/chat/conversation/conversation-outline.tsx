@@ -45,19 +45,18 @@ const Outline = memo(function Outline({
 const promptTexts = new WeakMap<ChatViewMessage, string>()
 
 function getPromptText(prompt: ChatViewMessage): string {
-  const label = promptTexts.get(prompt) ?? momentMarkdownToPlainText(prompt.content)
-  promptTexts.set(prompt, label)
-  return label
+  const text = promptTexts.get(prompt) ?? momentMarkdownToPlainText(prompt.content)
+  promptTexts.set(prompt, text)
+  return text
 }
 
 export function toOutlineItems(messages: ChatViewMessage[]) {
   return messages
     .filter(({ role }) => role === 'user')
     .map((prompt, index) => {
-      const { id } = prompt
       const label = getPromptText(prompt)
       const isLong = label.length > OUTLINE_LABEL_MAX_CHARS
       const shortLabel = isLong ? `${label.slice(0, OUTLINE_LABEL_MAX_CHARS - 1)}…` : label
-      return { id, label, ariaLabel: `Go to turn ${index + 1}: ${shortLabel}` }
+      return { id: prompt.id, label, ariaLabel: `Go to turn ${index + 1}: ${shortLabel}` }
     })
 }

@@ -4,6 +4,7 @@
  */
 
 import { useCallback, useEffect, useState } from 'react'
+import type { RewindState } from '#shared/chats.ts'
 import { chatMessagesRepository } from '../../data/repositories.ts'
 import { appendTypedText, useKeptText } from '../kept-text.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
@@ -32,15 +33,14 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     [clearError, write],
   )
 
-  const submit = async (prompt: string): Promise<boolean> => {
-    if (isReadOnly) return false
-    if (!rewind.state) {
-      const isStored = await sendMessage(prompt)
-      if (isStored) save('') // the composer also empties itself, unless it has been closed in the meantime
-      return isStored
-    }
+  const sendNewPrompt = async (prompt: string): Promise<boolean> => {
+    const isStored = await sendMessage(prompt)
+    if (isStored) save('') // the composer also empties itself, unless it has been closed in the meantime
+    return isStored
+  }
+
+  const sendEditedPrompt = async (prompt: string, { messageId, previousDraft }: RewindState): Promise<boolean> => {
     try {
-      const { messageId, previousDraft } = rewind.state
       const { id } = await rewind.commit({ messageId, draft: prompt, model: settings.model })
       setError(null)
       clearError()
@@ -52,6 +52,11 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
       setError(COMMIT_ERROR)
       return false
     }
+  }
+
+  const submit = async (prompt: string): Promise<boolean> => {
+    if (isReadOnly) return false
+    return rewind.state ? sendEditedPrompt(prompt, rewind.state) : sendNewPrompt(prompt)
   }
 
   const { stage } = rewind
@@ -101,7 +106,7 @@ function useUnsentText(reflectionId: string) {
     [reflectionId],
   )
   const keptText = useKeptText(load, save)
-  useReloadAfterOtherView(reflectionId, keptText.reload)
+  useReloadWhenOtherViewCloses(reflectionId, keptText.reload)
   return { ...keptText, save }
 }
 
@@ -112,7 +117,7 @@ const reloadersByReflection = new Map<string, Set<() => void>>()
  * Calls `reload` when another view of the same reflection closes, because the user may have typed something there. For
  * example, a dialog can show a reflection that is also open in the panel beside a day.
  */
-function useReloadAfterOtherView(reflectionId: string, reload: () => void): void {
+function useReloadWhenOtherViewCloses(reflectionId: string, reload: () => void): void {
   useEffect(() => {
     const reloaders = reloadersByReflection.get(reflectionId) ?? new Set()
     reloadersByReflection.set(reflectionId, reloaders.add(reload))

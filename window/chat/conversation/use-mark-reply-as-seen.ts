@@ -15,8 +15,7 @@ export function useMarkReplyAsSeen(reflectionId: string, messages: ChatViewMessa
   useEffect(() => {
     if (!visibleReplyId) return
     const markAsSeen = () => {
-      const isWindowInFront = document.visibilityState === 'visible' && document.hasFocus()
-      if (!isWindowInFront || pendingId.current === visibleReplyId) return
+      if (!isWindowInFront() || pendingId.current === visibleReplyId) return
       pendingId.current = visibleReplyId
       acknowledge({ reflectionId, assistantMessageId: visibleReplyId })
         .catch(() => {}) // it is tried again when the window gets the focus
@@ -33,3 +32,5 @@ export function useMarkReplyAsSeen(reflectionId: string, messages: ChatViewMessa
     }
   }, [visibleReplyId, reflectionId, acknowledge])
 }
+
+const isWindowInFront = () => document.visibilityState === 'visible' && document.hasFocus()

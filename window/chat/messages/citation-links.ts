@@ -3,7 +3,7 @@
  * converted to Markdown links. These links are never stored.
  */
 
-import type { Link, Nodes } from 'mdast'
+import type { Nodes } from 'mdast'
 import {
   CITATION_LINK_PATTERN,
   citationContentToPlainText,
@@ -36,8 +36,9 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
  */
 export const escapeCitationLabel = (text: string) => removeEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
 
-/** Replaces non-breaking spaces after "#" by normal ones. Some models write them, and Markdown then sees no heading. */
-const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')
+/** Matches a heading with non-breaking spaces after "#". Some models write them, and Markdown then sees no heading. */
+const HEADING_WITH_WRONG_SPACES = /^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm
+const normalizeHeadingMarkers = (text: string) => text.replace(HEADING_WITH_WRONG_SPACES, '$1 ')
 
 const LIST_MARKER = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 /**
@@ -46,7 +47,7 @@ const LIST_MARKER = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
  */
 const REPEATED_MARKERS = new RegExp(String.raw`^(?:[ \t]*(?:>|${LIST_MARKER})){100,}`, 'gm')
 const escapeRepeatedMarkers = (text: string) =>
-  text.replace(REPEATED_MARKERS, (markers) => markers.replace(/[^\s\d]/g, '\\$&'))
+  text.replace(REPEATED_MARKERS, (markers) => markers.replace(/[-+*>.)]/g, '\\$&'))
 
 /** Returns what a click on a source opens, or null for an entry without a date. */
 export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCitation): SourceTarget | null {
@@ -99,61 +100,49 @@ const MAX_NESTED_LINKS = 10
 function replaceLinksByText(markdown: string, depth = 0): string {
   // Only a model that repeats itself endlessly nests links so deeply. Replacing them all would take minutes.
   if (depth === MAX_NESTED_LINKS) return breakLinkSyntax(markdown)
-  const { links, possibleLinks } = findLinks(markdown)
-  if (links.length === 0) return applyReplacements(markdown, possibleLinks)
+  const replaced = replaceNodes(markdown, linkToText)
   // Search again, because a link can't contain another one: the brackets around a replaced link may now be a link.
-  return replaceLinksByText(applyReplacements(markdown, links), depth + 1)
+  if (replaced !== markdown) return replaceLinksByText(replaced, depth + 1)
+  return replaceNodes(markdown, breakLinksOfBlockNote)
 }
 
-interface Replacement {
-  start: number
-  end: number
-  text: string
-}
-
-/**
- * Finds the links and images in a text, with the text that replaces them. `possibleLinks` are no links in our Markdown,
- * but BlockNote may see links in them when they are pasted. For example, it doesn't treat indented text as code.
- */
-function findLinks(markdown: string): { links: Replacement[]; possibleLinks: Replacement[] } {
-  const links: Replacement[] = []
-  const possibleLinks: Replacement[] = []
-  const visit = (node: Nodes): void => {
-    const start = node.position?.start.offset ?? 0
-    const end = node.position?.end.offset ?? 0
-    const firstCharacter = markdown.charAt(start)
-    const isMarkedLink = node.type === 'link' && /[[<]/.test(firstCharacter)
-    const isIndentedCode = node.type === 'code' && /\s/.test(firstCharacter)
-
-    if (node.type === 'image') links.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
-    else if (isMarkedLink) links.push({ start, end, text: linkToText(node, markdown) })
-    else if (node.type === 'text' || isIndentedCode) {
-      possibleLinks.push({ start, end, text: breakLinkSyntax(markdown.slice(start, end)) })
-    } else if ('children' in node) node.children.forEach(visit)
-  }
-  visit(readMarkdown(markdown))
-  return { links, possibleLinks }
-}
-
-/** Returns the text of a link, followed by its URL in parentheses. */
-function linkToText(link: Link, markdown: string): string {
-  const textStart = (link.position?.start.offset ?? 0) + 1 // after "[" or "<"
-  const textEnd = link.children.at(-1)?.position?.end.offset ?? textStart
-  const linkText = markdown.slice(textStart, textEnd)
-  const encodedUrl = link.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
+/** Returns the text that replaces a link or an image. For a link, this is its text with the URL in parentheses. */
+function linkToText(node: Nodes, source: string): string | undefined {
+  if (node.type === 'image') return escapeCitationLabel(node.alt ?? '')
+  // Without brackets, the link is only a URL in the text, and can stay as it is.
+  if (node.type !== 'link' || !/^[[<]/.test(source)) return undefined
+  const linkStart = node.position?.start.offset ?? 0
+  const textEnd = node.children.at(-1)?.position?.end.offset ?? linkStart + 1
+  const linkText = source.slice(1, textEnd - linkStart)
+  const encodedUrl = node.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
   return linkText + urlAfterLinkText(encodedUrl, linkText)
+}
+
+/** BlockNote may find a link where we find none. For example, it doesn't treat indented text as code. */
+function breakLinksOfBlockNote(node: Nodes, source: string): string | undefined {
+  const isIndentedCode = node.type === 'code' && /^\s/.test(source)
+  return node.type === 'text' || isIndentedCode ? breakLinkSyntax(source) : undefined
 }
 
 /** Inserts a space into `[text](url)`, so that it isn't a link any more. */
 const breakLinkSyntax = (text: string) => text.replaceAll('](', '] (')
 
-/** Replaces parts of a text. The replacements must have the order of the text. */
-function applyReplacements(text: string, replacements: Replacement[]): string {
+/**
+ * Replaces parts of a Markdown text. `getReplacement` is called with each node of the syntax tree and its Markdown. If
+ * it returns undefined, the node is kept, and its children are visited.
+ */
+function replaceNodes(markdown: string, getReplacement: (node: Nodes, source: string) => string | undefined): string {
   let result = ''
   let position = 0
-  for (const replacement of replacements) {
-    result += text.slice(position, replacement.start) + replacement.text
-    position = replacement.end
+  const visit = (node: Nodes): void => {
+    const start = node.position?.start.offset ?? 0
+    const end = node.position?.end.offset ?? 0
+    const replacement = getReplacement(node, markdown.slice(start, end))
+    if (replacement !== undefined) {
+      result += markdown.slice(position, start) + replacement
+      position = end
+    } else if ('children' in node) node.children.forEach(visit)
   }
-  return result + text.slice(position)
+  visit(readMarkdown(markdown))
+  return result + markdown.slice(position)
 }

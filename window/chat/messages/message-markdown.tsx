@@ -70,10 +70,12 @@ interface CitedContent {
 /** A reply gets new objects when it is stored, but its content stays the same. It needn't be rendered again then. */
 function hasSameContent(previous: CitedContent, next: CitedContent): boolean {
   if (previous.content !== next.content) return false
-  return previous.citations === next.citations || joinIds(previous.citations) === joinIds(next.citations)
+  return (
+    previous.citations === next.citations || joinCitationIds(previous.citations) === joinCitationIds(next.citations)
+  )
 }
 
-const joinIds = (citations: ReflectionCitation[]) => citations.map(({ key, id }) => `${key} ${id}`).join()
+const joinCitationIds = (citations: ReflectionCitation[]) => citations.map(({ key, id }) => `${key} ${id}`).join()
 
 export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }: CitedContent) {
   return (

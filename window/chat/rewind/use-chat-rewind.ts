@@ -3,7 +3,7 @@
  * rewound prompt and its edited text. Each change of the text is sent to the main process, one after the other.
  */
 
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { RewindState } from '#shared/chats.ts'
 import type { ReflectModel } from '#shared/models.ts'
@@ -21,8 +21,8 @@ const rewindDraftWrites = new Map<string, Promise<void>>()
  */
 const rewindGenerations = new Map<string, number>()
 
-const getGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0
-const bumpRewindGeneration = (chatId: string) => rewindGenerations.set(chatId, getGeneration(chatId) + 1)
+const getRewindGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0
+const bumpRewindGeneration = (chatId: string) => rewindGenerations.set(chatId, getRewindGeneration(chatId) + 1)
 const getLastDraftWrite = (chatId: string) => rewindDraftWrites.get(chatId)
 
 const LOAD_ERROR = 'The saved rewind could not be loaded.'
@@ -37,14 +37,7 @@ export function useChatRewind(chatId: string) {
     ...queryPresets.localStatusQuery,
     queryKey,
     refetchOnMount: 'always',
-    queryFn: async () => {
-      const generation = getGeneration(chatId)
-      await getLastDraftWrite(chatId)
-      const storedState = await getDatabaseApi().chatMessages.getRewind(chatId)
-      const cachedState = cache.getQueryData<RewindState | null>(queryKey)
-      const isOutdated = generation !== getGeneration(chatId)
-      return isOutdated && cachedState !== undefined ? cachedState : storedState
-    },
+    queryFn: () => loadRewindState(cache, chatId),
   })
 
   const updateCachedState = (state: RewindState | null) => {
@@ -97,16 +90,14 @@ export function useChatRewind(chatId: string) {
     const state = cache.getQueryData<RewindState | null>(queryKey)
     if (!state) return
     updateCachedState({ ...state, draft })
-    const write = (getLastDraftWrite(chatId) ?? Promise.resolve())
-      .then(() => getDatabaseApi().chatMessages.updateRewindDraft(chatId, state.messageId, draft))
-      .then(
-        () => setError(null),
-        () => setError(SAVE_ERROR),
-      )
-      .finally(() => {
-        if (getLastDraftWrite(chatId) === write) rewindDraftWrites.delete(chatId)
-      })
-    rewindDraftWrites.set(chatId, write)
+    queueDraftWrite(chatId, async () => {
+      try {
+        await getDatabaseApi().chatMessages.updateRewindDraft(chatId, state.messageId, draft)
+        setError(null)
+      } catch {
+        setError(SAVE_ERROR)
+      }
+    })
   }
 
   return {
@@ -121,4 +112,25 @@ export function useChatRewind(chatId: string) {
     updateDraft,
     reload: query.refetch,
   }
+}
+
+/**
+ * Loads the stored state. If the user has changed the state in the meantime, returns the changed one from the cache.
+ */
+async function loadRewindState(cache: QueryClient, chatId: string): Promise<RewindState | null> {
+  const generation = getRewindGeneration(chatId)
+  await getLastDraftWrite(chatId)
+  const storedState = await getDatabaseApi().chatMessages.getRewind(chatId)
+  const cachedState = cache.getQueryData<RewindState | null>(queryKeys.reflections.rewind(chatId))
+  const isOutdated = generation !== getRewindGeneration(chatId)
+  return isOutdated && cachedState !== undefined ? cachedState : storedState
+}
+
+/** Calls `write` after the earlier writes of the same reflection. */
+function queueDraftWrite(chatId: string, write: () => Promise<void>): void {
+  const previousWrite = getLastDraftWrite(chatId) ?? Promise.resolve()
+  const thisWrite = previousWrite.then(write).finally(() => {
+    if (getLastDraftWrite(chatId) === thisWrite) rewindDraftWrites.delete(chatId)
+  })
+  rewindDraftWrites.set(chatId, thisWrite)
 }

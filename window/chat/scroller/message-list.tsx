@@ -106,7 +106,8 @@ function useRenderedRange(messages: ListedMessage[], startAt: string | undefined
 
   useEffect(() => {
     if (hasReachedEnd) setIncludesEnd(true) // new messages are rendered immediately from now on
-    if (from > 0 || !hasReachedEnd) startTransition(() => setExtraCount(extraCount + MESSAGES_PER_STEP))
+    const isComplete = from === 0 && hasReachedEnd
+    if (!isComplete) startTransition(() => setExtraCount(extraCount + MESSAGES_PER_STEP))
   }, [from, hasReachedEnd, extraCount])
   return { from, to }
 }

@@ -9,7 +9,8 @@ import { MessageScroller } from './message-scroller.ts'
 export function useMessageScroller(initialMessageId: string | undefined, messages: ChatViewMessage[]) {
   const [scroller] = useState(() => new MessageScroller(initialMessageId))
   const hasSentPrompt = useRef(false)
-  const answeredPromptId = messages.at(-1)?.pending ? messages.at(-2)?.id : undefined
+  const isReplyPending = messages.at(-1)?.pending
+  const answeredPromptId = isReplyPending ? messages.at(-2)?.id : undefined
 
   useEffect(() => {
     if (initialMessageId) scroller.scrollToMessage(initialMessageId)

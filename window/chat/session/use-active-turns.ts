@@ -2,8 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { refreshChats } from '../../data/chats.ts'
-
-const isRunning = (turn: ReflectionTurnSnapshot | null) => turn?.status === 'submitted' || turn?.status === 'streaming'
+import { followReply, isRunning } from './follow-reply.ts'
 
 /** Returns the ids of those reflections among `chatIds` in which a reply is being written. */
 export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
@@ -14,41 +13,36 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
 
   useEffect(() => {
     const trackedIds = joinedIds ? joinedIds.split('\0') : []
-    const updatedIds = new Set<string>()
-    let isMounted = true
-    const setIsActive = (id: string, isActive: boolean) =>
-      setActiveIds((currentIds) => addOrRemoveId(currentIds, id, isActive))
+    setActiveIds((ids) => keepTrackedIds(ids, trackedIds))
+    const updateActiveIds = (id: string, snapshot: ReflectionTurnSnapshot | null) =>
+      setActiveIds((ids) => addOrRemoveId(ids, id, isRunning(snapshot)))
 
-    setActiveIds((currentIds) => {
-      const remainingIds = [...currentIds].filter((id) => trackedIds.includes(id))
-      return remainingIds.length === currentIds.size ? currentIds : new Set(remainingIds)
-    })
-    const unsubscribers = trackedIds.map((id) =>
-      reflect.onTurnUpdate(id, (turn) => {
-        updatedIds.add(id)
-        setIsActive(id, isRunning(turn))
-        // Lists of reflections show the name and the latest text, which have changed with the reply.
-        if (!isRunning(turn)) void refreshChats(cache)
-      }),
-    )
-    for (const id of trackedIds) {
-      reflect.getTurn(id).then(
-        (turn) => {
-          if (isMounted && !updatedIds.has(id)) setIsActive(id, isRunning(turn))
+    const stopFunctions = trackedIds.map((id) =>
+      followReply(
+        id,
+        (latestSnapshot) => updateActiveIds(id, latestSnapshot),
+        (snapshot) => {
+          updateActiveIds(id, snapshot)
+          // Lists of reflections show the name and the latest text, which have changed with the reply.
+          if (!isRunning(snapshot)) void refreshChats(cache)
         },
-        () => {},
-      )
-    }
+      ),
+    )
     return () => {
-      isMounted = false
-      for (const unsubscribe of unsubscribers) unsubscribe()
+      for (const stopFollowing of stopFunctions) stopFollowing()
     }
   }, [cache, joinedIds])
 
   return activeIds
 }
 
-/** Adds an id to a set or removes it. Returns the same set if nothing changes, so that React doesn't render again. */
+// Both functions return the same set if nothing changes, so that React doesn't render again.
+
+function keepTrackedIds(ids: ReadonlySet<string>, trackedIds: string[]): ReadonlySet<string> {
+  const remainingIds = [...ids].filter((id) => trackedIds.includes(id))
+  return remainingIds.length === ids.size ? ids : new Set(remainingIds)
+}
+
 function addOrRemoveId(ids: ReadonlySet<string>, id: string, shouldContain: boolean): ReadonlySet<string> {
   if (ids.has(id) === shouldContain) return ids
   const nextIds = new Set(ids)

@@ -1,13 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import type { ChatRecord } from '#shared/chats.ts'
-import { type ReflectReasoningEffort, resolveReflectModel } from '#shared/models.ts'
+import { DEFAULT_REFLECT_REASONING_EFFORT, type ReflectReasoningEffort, resolveReflectModel } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import { refreshChats, useChat } from '../../data/chats.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { chatsRepository } from '../../data/repositories.ts'
 import {
   readLastUsedModel,
+  readLastUsedReasoningEffort,
   saveJournalMemoryPreference,
   saveLastUsedModel,
   saveLastUsedPersona,
@@ -15,28 +16,57 @@ import {
 } from '../chat-preferences.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 
-interface StoredChatSettingsOptions {
-  reasoningEffort: ReflectReasoningEffort
-  setReasoningEffort: (effort: ReflectReasoningEffort) => void
-  onError: (error: unknown) => void
-}
-
 /**
  * Reads and changes the settings that are stored with a reflection. Each change also becomes the default for new ones.
  * The reasoning effort isn't stored with the reflection, because it is sent with each prompt.
  */
-export function useStoredChatSettings(
-  chatId: string,
-  { reasoningEffort, setReasoningEffort, onError }: StoredChatSettingsOptions,
-) {
-  const cache = useQueryClient()
+export function useStoredChatSettings(chatId: string, onError: (error: unknown) => void) {
   const chat = useChat(chatId)
   const { model, persona_id: personaId, journal_memory_enabled: journalMemoryEnabled = true } = chat.data ?? {}
+  const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>(
+    () => readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
+  )
+  const finishChange = useFinishChange(chatId, onError)
 
-  const settings = useMemo((): ChatSettings => {
-    const saveChange = async (sendChange: () => Promise<Partial<ChatRecord>>, saveAsDefault: () => void) => {
+  const settings = useMemo(
+    (): ChatSettings => ({
+      model: resolveReflectModel(model, readLastUsedModel()),
+      personaId: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
+      journalMemoryEnabled,
+      reasoningEffort,
+      setModel: async (newModel) => {
+        await finishChange(chatsRepository.updateModel(chatId, { model: newModel }))
+        saveLastUsedModel(newModel)
+      },
+      setPersona: async (newPersonaId) => {
+        await finishChange(chatsRepository.updatePersona(chatId, newPersonaId))
+        saveLastUsedPersona(newPersonaId)
+      },
+      setJournalMemoryEnabled: async (isEnabled) => {
+        await finishChange(chatsRepository.updateJournalMemory(chatId, isEnabled))
+        saveJournalMemoryPreference(isEnabled)
+      },
+      setReasoningEffort: (effort) => {
+        setReasoningEffort(effort)
+        saveLastUsedReasoningEffort(effort)
+      },
+    }),
+    [chatId, model, personaId, journalMemoryEnabled, reasoningEffort, finishChange],
+  )
+
+  return { settings, chat }
+}
+
+/**
+ * Returns a function that waits until a change of the reflection is stored, and then shows it. If the change fails, the
+ * function calls `onError` and also rejects.
+ */
+function useFinishChange(chatId: string, onError: (error: unknown) => void) {
+  const cache = useQueryClient()
+  return useCallback(
+    async (request: Promise<Partial<ChatRecord>>) => {
       try {
-        const changedFields = await sendChange()
+        const changedFields = await request
         cache.setQueryData<ChatRecord | null>(
           queryKeys.reflections.byId(chatId),
           (chat) => chat && { ...chat, ...changedFields },
@@ -45,35 +75,8 @@ export function useStoredChatSettings(
         onError(error)
         throw error
       }
-      saveAsDefault()
       void refreshChats(cache)
-    }
-    return {
-      model: resolveReflectModel(model, readLastUsedModel()),
-      setModel: (model) =>
-        saveChange(
-          () => chatsRepository.updateModel(chatId, { model }),
-          () => saveLastUsedModel(model),
-        ),
-      personaId: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
-      setPersona: (id) =>
-        saveChange(
-          () => chatsRepository.updatePersona(chatId, id),
-          () => saveLastUsedPersona(id),
-        ),
-      journalMemoryEnabled,
-      setJournalMemoryEnabled: (isEnabled) =>
-        saveChange(
-          () => chatsRepository.updateJournalMemory(chatId, isEnabled),
-          () => saveJournalMemoryPreference(isEnabled),
-        ),
-      reasoningEffort,
-      setReasoningEffort: (effort) => {
-        setReasoningEffort(effort)
-        saveLastUsedReasoningEffort(effort)
-      },
-    }
-  }, [cache, chatId, model, personaId, journalMemoryEnabled, reasoningEffort, setReasoningEffort, onError])
-
-  return { settings, chat }
+    },
+    [cache, chatId, onError],
+  )
 }
