@@ -11,7 +11,7 @@ import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 
 const SEND_INTERVAL_MS = 250
-/** The document is sent repeatedly, because a page that is still loading doesn't receive it. */
+/** How often the document is sent at most. A page that is still loading doesn't receive it, so once isn't enough. */
 const MAX_SEND_COUNT = 12
 
 export function AiVerificationFrame({ compact = false }: { compact?: boolean }) {

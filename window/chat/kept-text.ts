@@ -51,8 +51,8 @@ function useTextState() {
 }
 
 /**
- * Returns the restored text, followed by what the user has typed before it was restored. The editor ends every text
- * with a line break, which is removed between them.
+ * Appends what the user has typed in the meantime to a restored text. A space replaces the line break with which the
+ * editor ends every text.
  */
 export const appendTypedText = (restoredText: string, typedText: string) =>
   [restoredText.trimEnd(), typedText].filter(Boolean).join(' ')

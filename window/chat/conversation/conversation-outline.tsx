@@ -8,7 +8,8 @@ import type { ChatViewMessage } from '../session/chat-messages.ts'
 const OUTLINE_LABEL_MAX_CHARS = 72
 
 /**
- * The outline beside the messages, with a mark for each prompt that scrolls to it. It is rendered after the messages.
+ * The outline beside the messages, with a mark for each prompt that scrolls to it. It is rendered a moment later than
+ * the messages, so that it doesn't delay them.
  */
 export function ConversationOutline({
   messages,

@@ -1,6 +1,6 @@
 /**
- * The text in the composer of a reflection, and what happens to it. A sent prompt is added at the end of the reflection. If
- * the user has rewound the last prompt to edit it, the text replaces that prompt.
+ * The text in the composer of a reflection, and what happens to it. A new prompt is added at the end of the reflection.
+ * If the user has taken back the last prompt to edit it, the text replaces that prompt.
  */
 
 import { useCallback, useEffect, useState } from 'react'
@@ -87,7 +87,9 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     rewindState: rewind.state,
     rewindTo,
     restore,
-    /** True while `rewindState` is being loaded or changed, and if loading it has failed. */
+    /**
+     * Whether the composer is read-only: while `rewindState` is being loaded or changed, or if it couldn't be loaded.
+     */
     isReadOnly,
     focusTrigger,
     error: error ?? rewind.error,

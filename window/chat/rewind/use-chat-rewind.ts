@@ -14,11 +14,9 @@ import { queryPresets } from '../../data/query-presets.ts'
 import { type ReflectionMessageRecord, toReflectionMessage } from '../../data/repositories.ts'
 
 // Both maps are shared by all views of a reflection. Their keys are the ids of reflections.
-/** The last write of the edited text, while it is pending. */
+/** The last write of the edited prompt, as long as it is pending. */
 const rewindDraftWrites = new Map<string, Promise<void>>()
-/**
- * Counts the changes in this window. If the number grows while the state is being loaded, the loaded state is outdated.
- */
+/** Counts the user's changes. If the count grows while `loadRewindState` is running, the loaded state is outdated. */
 const rewindGenerations = new Map<string, number>()
 
 const getRewindGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0

@@ -17,7 +17,7 @@ import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 const SCREEN_CHARACTERS = 4500
 /** A short message needs as much space as a text of this length, because of its margins. */
 const MIN_MESSAGE_CHARACTERS = 250
-/** The number of messages that are added with each step, at the beginning and at the end of the rendered ones. */
+/** The list first renders one screen of messages. Then it adds this many at a time, both before and after them. */
 const MESSAGES_PER_STEP = 24
 
 interface MessageListProps<Message> {
@@ -97,7 +97,7 @@ function useRenderedRange(messages: ListedMessage[], startAt: string | undefined
   const [includesEnd, setIncludesEnd] = useState(initialRange.includesEnd)
   const [extraCount, setExtraCount] = useState(0)
 
-  // Find the first message by its id, because its index changes when earlier messages are loaded.
+  // Find the first rendered message by its id, because its index changes when earlier messages are loaded.
   const firstIndex = messages.findIndex(({ id }) => id === initialRange.firstId)
   const initialFrom = Math.max(0, firstIndex)
   const from = Math.max(0, initialFrom - extraCount)

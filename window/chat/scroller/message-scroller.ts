@@ -9,7 +9,7 @@
 
 import { prefersReducedMotion } from '../../ui/motion.ts'
 
-/** What stays in place. `none` if the user has scrolled to read something else. */
+/** What stays in place when messages change: a message, the end, or nothing if the user has scrolled away from both. */
 type Anchor = { messageId: string } | 'end' | 'none'
 
 export interface ScrollerState {
@@ -199,14 +199,14 @@ export class MessageScroller {
     return typeof this.#anchor === 'object' && this.#anchor.messageId === messageId
   }
 
-  /** Returns whether the anchor can be used. A message can't if it isn't in the list. */
+  /** Returns false if the anchor is a message that isn't in the list. */
   #hasElement(anchor: Anchor): boolean {
     return !this.#elements || typeof anchor === 'string' || this.#findMessage(anchor.messageId) !== null
   }
 
   /**
-   * Called when the user scrolls. `#handleScroll` can't tell that from the distance to the end, because the distance
-   * also changes when a message grows.
+   * Called when the user scrolls, for example with the mouse wheel. The distance to the end wouldn't tell that, because
+   * it also changes when a message grows.
    */
   #releaseAnchor(): void {
     this.#stopSmoothScroll()

@@ -91,7 +91,8 @@ test('shows a reply only when it is complete, never twice, and never removes it 
   const renderCount = await countRenders()
   for (let tool = 0; tool < 5; tool++)
     bridge.notify('chat:turn:update', turnSnapshot({ activeTools: [{ id: `${tool}`, name: 'a' }] }))
-  expect(await countRenders()).toBeLessThanOrEqual(renderCount + 1) // React may render once to find out that nothing has changed
+  // React may render once to find out that nothing has changed.
+  expect(await countRenders()).toBeLessThanOrEqual(renderCount + 1)
 
   const countBeforeReply = renderedTexts.length
   bridge.notify('chat:turn:update', turnSnapshot({ status: 'streaming', content: 'At the lake.' }))

@@ -4,8 +4,8 @@ export const isRunning = (snapshot: ReflectionTurnSnapshot | null) =>
   snapshot?.status === 'submitted' || snapshot?.status === 'streaming'
 
 /**
- * Calls `onUpdate` with each new snapshot of the reply in a reflection. Before that, calls `onLatestSnapshot` with the
- * present snapshot, or with null if there is none. Returns a function that stops this.
+ * Follows the reply in a reflection. First calls `onLatestSnapshot` with its present state, or with null if there is no
+ * reply. Then calls `onUpdate` with each new state. Returns a function that stops this.
  */
 export function followReply(
   chatId: string,

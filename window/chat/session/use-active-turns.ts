@@ -36,7 +36,7 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
   return activeIds
 }
 
-// Both functions return the same set if nothing changes, so that React doesn't render again.
+// Both functions below return the same set if nothing changes, so that React doesn't render again.
 
 function keepTrackedIds(ids: ReadonlySet<string>, trackedIds: string[]): ReadonlySet<string> {
   const remainingIds = [...ids].filter((id) => trackedIds.includes(id))

@@ -1,6 +1,6 @@
 /**
- * Sends prompts and follows their replies. The main process writes a reply, whether or not a view is open. After each step,
- * it sends a snapshot of the reply to all views.
+ * Sends prompts and follows their replies. The main process writes a reply, whether or not a view is open. After each
+ * step, it sends a snapshot of the reply to all views.
  */
 
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
@@ -63,7 +63,7 @@ export function useReplies(chatId: string, settings: ChatSettings, setError: Set
     [requestReply, isAnswering],
   )
 
-  /** Stores a prompt and starts its reply. Returns true if the prompt was stored, even if its reply can't be started. */
+  /** Stores a prompt and starts its reply. Returns whether the prompt was stored. */
   const sendMessage = useCallback(
     async (text: string): Promise<boolean> => {
       const content = text.trim()
@@ -136,8 +136,8 @@ function useReplyState() {
 }
 
 /**
- * Adds the stored reply to the cached messages, after its prompt. If the prompt isn't the last cached message, loads all
- * messages again.
+ * Adds the stored reply to the cached messages, after its prompt. If the prompt isn't the last cached message, loads
+ * all messages again.
  */
 function cacheStoredReply(cache: QueryClient, snapshot: ReflectionTurnSnapshot): void {
   const { reflectionId, triggerUserMessageId, assistantMessage } = snapshot

@@ -26,7 +26,7 @@ export function useStoredChatSettings(chatId: string, onError: (error: unknown) 
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>(
     () => readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
   )
-  const finishChange = useFinishChange(chatId, onError)
+  const applyChange = useApplyChange(chatId, onError)
 
   const settings = useMemo(
     (): ChatSettings => ({
@@ -35,15 +35,15 @@ export function useStoredChatSettings(chatId: string, onError: (error: unknown) 
       journalMemoryEnabled,
       reasoningEffort,
       setModel: async (newModel) => {
-        await finishChange(chatsRepository.updateModel(chatId, { model: newModel }))
+        await applyChange(chatsRepository.updateModel(chatId, { model: newModel }))
         saveLastUsedModel(newModel)
       },
       setPersona: async (newPersonaId) => {
-        await finishChange(chatsRepository.updatePersona(chatId, newPersonaId))
+        await applyChange(chatsRepository.updatePersona(chatId, newPersonaId))
         saveLastUsedPersona(newPersonaId)
       },
       setJournalMemoryEnabled: async (isEnabled) => {
-        await finishChange(chatsRepository.updateJournalMemory(chatId, isEnabled))
+        await applyChange(chatsRepository.updateJournalMemory(chatId, isEnabled))
         saveJournalMemoryPreference(isEnabled)
       },
       setReasoningEffort: (effort) => {
@@ -51,17 +51,17 @@ export function useStoredChatSettings(chatId: string, onError: (error: unknown) 
         saveLastUsedReasoningEffort(effort)
       },
     }),
-    [chatId, model, personaId, journalMemoryEnabled, reasoningEffort, finishChange],
+    [chatId, model, personaId, journalMemoryEnabled, reasoningEffort, applyChange],
   )
 
   return { settings, chat }
 }
 
 /**
- * Returns a function that waits until a change of the reflection is stored, and then shows it. If the change fails, the
- * function calls `onError` and also rejects.
+ * Returns a function that waits until a change of the settings is stored, and then updates the page. If the change
+ * can't be stored, the function calls `onError` and rejects.
  */
-function useFinishChange(chatId: string, onError: (error: unknown) => void) {
+function useApplyChange(chatId: string, onError: (error: unknown) => void) {
   const cache = useQueryClient()
   return useCallback(
     async (request: Promise<Partial<ChatRecord>>) => {
