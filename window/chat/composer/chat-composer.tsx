@@ -41,7 +41,7 @@ export interface ChatComposerProps {
    * error.
    */
   onSubmit: (text: string) => Promise<boolean>
-  /** Whether a message is being sent or a reply is being written. Nothing can be sent then. */
+  /** Whether a message is being sent or a reply is being written. No message can be sent then. */
   isBusy: boolean
   isReadOnly?: boolean
   /** Stops the running reply. */

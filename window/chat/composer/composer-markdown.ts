@@ -37,7 +37,7 @@ export function prependMarkdown(editor: ComposerBlockNoteEditor, text: string): 
   })
 }
 
-/** Returns the position of the first character in the first block with text. */
+/** Returns the position of the first character in the first block that can contain text. */
 function findTextStart(document: Node): number {
   let start = 0
   document.descendants((node, position) => {

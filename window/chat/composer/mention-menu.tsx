@@ -80,8 +80,9 @@ const GAP = 10
 const MAX_MENU_HEIGHT = 320
 
 /**
- * Opens the menu below the line with the cursor if the longest list fits there. So it doesn't jump to the other side
- * while the list changes. The menu never extends beyond the sides of the message.
+ * Opens the menu below the line with the cursor if the longest list fits there, even if the current list is shorter.
+ * Otherwise, the menu could jump to the other side of the line while the user types. The menu never extends beyond the
+ * sides of the message.
  */
 const menuPosition: FloatingUIOptions = {
   useFloatingOptions: {

@@ -116,7 +116,7 @@ function ReasoningEffortSlider({
   )
 }
 
-/** Keeps the keys that move the slider from the menu, which would select an item or close. */
+/** Prevents the menu from reacting to keys that move the slider. The menu would select an item or close. */
 function keepSliderKeysFromMenu(event: KeyboardEvent): void {
   const movesSlider = /^(Arrow|Page|Home|End)/.test(event.key)
   if (movesSlider) event.stopPropagation()

@@ -59,7 +59,8 @@ export function useComposerEditor(options: ComposerEditorOptions) {
 }
 
 /**
- * Returns null until the page is painted and the editor is created. The editor then takes the focus of the `textarea`.
+ * Returns null until the page is painted and the editor is created. The editor then takes over the focus from the
+ * `textarea`.
  */
 function useEditorAfterFirstPaint({ textarea, placeholder, labelId, helpId }: ComposerEditorOptions) {
   const [editor, setEditor] = useState<ComposerBlockNoteEditor | null>(null)

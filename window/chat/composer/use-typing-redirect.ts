@@ -28,7 +28,7 @@ export function useTypingRedirect({ composer, isEditable, focusEnd, appendText }
       const isForComposer =
         isTypedCharacter(event) && !isTextField(target) && isInSameConversation(target, composerElement)
       if (!isForComposer) return
-      // Leave the space bar to the focused button, unless it continues buffered text.
+      // Leave the space bar to the focused button, unless the space continues buffered text.
       if (key === ' ' && (isEditable || bufferedText === '')) return
       if (isEditable) return focusEnd() // the browser then types the character into the composer
       event.preventDefault()
