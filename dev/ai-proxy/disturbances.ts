@@ -3,11 +3,11 @@ import type { Kind } from './kinds.ts'
 
 /** A failure that the service simulates because a test has asked for it, or an answer that the test has written. */
 export interface Disturbance {
-  /** Disturbs only requests of this kind. */
+  /** The failure is simulated only for requests of this kind. */
   kind?: Kind
-  /** Disturbs only requests whose decrypted body contains this text. */
+  /** The failure is simulated only for requests whose decrypted body contains this text. */
   holding?: string
-  /** Number of requests to disturb. If it is missing, all requests are disturbed. */
+  /** Number of requests for which the failure is simulated. If it is missing, all requests fail. */
   times?: number
 
   /**
@@ -79,7 +79,7 @@ export class Disturbances {
   }
 
   /**
-   * Returns the oldest disturbance that applies to a request, and counts it as used. Returns an empty object if none
+   * Returns the oldest failure that applies to a request, and counts it as used. Returns an empty object if none
    * applies.
    */
   takeFor(kind: Kind, body: string): Disturbance {

@@ -14,8 +14,8 @@ import {
 import type { AiResponse } from './send-response.ts'
 
 /**
- * Lets a model server on this machine answer requests. If the server fails, the request fails, too. The rules don't
- * answer instead, because the entry would then keep their poorer analysis permanently.
+ * Lets a model server on this machine answer requests. If the server fails, the request fails, too. It isn't answered
+ * without a model instead, because the entry would then keep a poorer analysis permanently.
  */
 
 export interface ModelServer {
@@ -73,7 +73,7 @@ function parseModelNames(pairs: string): Map<string, string> {
   return models
 }
 
-/** Returns a message that tells the developer which models answer, or that the rules do. */
+/** Returns a message that tells the developer which models answer, or that there is no model. */
 export function tellWhoAnswers(server: ModelServer | null): string {
   if (!server) return 'The local AI service reads by rules. The README tells how to let a model on this machine read.'
   const pairs = Array.from(server.models, ([orvaleModel, serverModel]) => {
@@ -83,7 +83,9 @@ export function tellWhoAnswers(server: ModelServer | null): string {
   return `The models of ${server.url.origin} answer: ${pairs.join(', ')}. Rules answer the rest.`
 }
 
-/** Returns the server's name for the model that should answer a request, or undefined if the rules should answer it. */
+/**
+ * Returns the server's name for the model that should answer a request. Returns undefined if no model is set for it.
+ */
 export function findServerModel({ models }: ModelServer, kind: Kind, model: string): string | undefined {
   if (kind === 'independent_image_analysis') return models.get('images')
   if (kind === 'embeddings') return models.get(model)
@@ -207,7 +209,7 @@ function readAnswerText({ content, reasoning_content, reasoning }: ModelMessage,
   return json
 }
 
-/** Doesn't match in JSON, which may contain "</think>" as part of a text. */
+/** Matches the thoughts before an answer. It doesn't match in JSON, which may contain "</think>" as part of a text. */
 const THOUGHTS = '^(?!\\s*\\{)[\\s\\S]*?</think>\\s*'
 const UNFINISHED_THOUGHTS = '^\\s*<think>[\\s\\S]*'
 
@@ -337,8 +339,7 @@ function resizeEmbeddings(answer: EmbeddingsAnswer, { input }: EmbeddingsBody): 
 
 /**
  * Changes the length of a vector to `DIMENSIONS`, and nearly keeps its angles to other vectors. A short vector gets
- * zeros at its end. The surplus values of a long one are added to the first values. About half of them are negated, and
- * always the same ones.
+ * zeros at its end. The surplus values of a long one are added to its first values, about half of them negated.
  */
 function resizeVector(vector: number[]): number[] {
   const resized = new Array<number>(DIMENSIONS).fill(0)
@@ -350,5 +351,9 @@ function resizeVector(vector: number[]): number[] {
   return resized
 }
 
-/** Returns the first bit of a simple hash. */
-const isNegated = (index: number) => Math.imul(index, 0x9e3779b1) >>> 31 === 1
+/** Returns true for about half of all numbers, and always for the same ones. */
+function isNegated(index: number): boolean {
+  const hash = Math.imul(index, 0x9e3779b1)
+  const firstBit = hash >>> 31
+  return firstBit === 1
+}

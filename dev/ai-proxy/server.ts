@@ -11,9 +11,9 @@ import { askModelServer, findServerModel, type ModelServer } from './model-serve
 import { type AiResponse, sendEncrypted, sendPlainError } from './send-response.ts'
 
 /**
- * The local AI service, which replaces the hosted one on this machine. It decrypts requests, answers them by rules or
- * with a model server, and encrypts the responses. Tests can read the requests, and can make the service fail in every
- * way in which the hosted one can.
+ * The local AI service, which replaces the hosted one on this machine. It decrypts requests, answers them with simple
+ * rules or with a model server, and encrypts the responses. Tests can read the requests, and can make the service fail
+ * in every way in which the hosted one can.
  */
 
 export interface AiProxyOptions {
@@ -28,7 +28,7 @@ export interface AiProxyOptions {
   print?: (text: string) => void
   /** Keeps all requests in `log`, with the journal's text in them. They can then be read over HTTP, too. */
   keepsLog?: boolean
-  /** Answers all requests for which it has a model. The rules answer the others. */
+  /** Answers all requests for which it has a model. The others are answered by simple rules. */
   modelServer?: ModelServer | null
 }
 
@@ -36,7 +36,7 @@ export interface AiProxy extends Listening {
   /** The requests since the start or the last reset, oldest first. It stays empty without `keepsLog`. */
   log: readonly LoggedRequest[]
   disturb(disturbance: Disturbance): void
-  /** Removes all disturbances and empties the log. */
+  /** Stops all simulated failures, and empties the log. */
   reset(): void
 }
 
@@ -134,7 +134,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
     }
   }
 
-  /** Lets a test in another process read the log, and add or remove disturbances. */
+  /** Lets a test in another process read the log, and start or stop simulated failures. */
   async function handleTestRequest(request: IncomingMessage, response: ServerResponse, path: string) {
     const sendJson = (json: unknown) => {
       response.writeHead(200, { 'content-type': 'application/json; charset=utf-8' })
@@ -146,8 +146,8 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       reset()
       return sendJson({})
     }
-    // Accept only JSON, so that web pages can't add disturbances. Before a page may send JSON to another origin, the
-    // browser asks the service for permission, and the service never gives it.
+    // Accept only JSON, so that a web page can't make the service fail. Before a page may send JSON to another origin,
+    // the browser asks the service for permission, and the service never gives it.
     if (route === 'POST /dev/disturbances' && request.headers['content-type'] === 'application/json') {
       try {
         disturbances.add(JSON.parse(String(await readBody(request))))
@@ -176,7 +176,7 @@ function simulateFailure({ status = 200, body }: Disturbance): AiResponse {
   }
 }
 
-/** Answers a request by rules. A test may have replaced parts of the answer. */
+/** Answers a request without a model. A test may have replaced parts of the answer. */
 function answerWithRules(kind: Kind, body: RequestBody, disturbance: Disturbance): AiResponse {
   const answer = answerByRules(kind, body)
   if (!isCompletion(answer)) return { events: singleEvent(answer) }

@@ -35,7 +35,7 @@ export interface ChapterMoment {
   analyzedText: AnalyzedText
   /** The sentence that the writer would most like to read again. */
   quote: string | null
-  /** More important moments are told first. */
+  /** If there are too many moments for a scene, the chapter shows the most important ones. */
   importance: number
   imageKeys: string[]
 }
@@ -95,8 +95,8 @@ export function findThemes({ threads }: ChapterSources, moments: ChapterMoment[]
     .sort((a, b) => b.moments.length - a.moments.length)
   const themes = allThemes.slice(0, MAX_THEMES)
 
-  // Choose the thread with the fewest moments: a walk with Ana belongs to "Ana", if the month has more walks than
-  // moments with her.
+  // If a moment mentions several threads, choose the one with the fewest moments. A walk with Ana then belongs to
+  // "Ana", and not to "Walks".
   const rarestFirst = themes.toReversed()
   const themeOf = new Map(
     moments.map((moment) => [moment, rarestFirst.find((theme) => theme.moments.includes(moment))]),
@@ -130,10 +130,9 @@ export function quoteMoment(moment: ChapterMoment, maxLength: number, usedSenten
   const saysMoreThanName = (sentence: string) =>
     normalizedWords(sentence).filter((word) => !nameWords.includes(word)).length > 2
 
-  const start =
-    quote && quote !== usedSentence
-      ? sentences.indexOf(quote)
-      : sentences.findIndex((sentence) => sentence !== usedSentence && saysMoreThanName(sentence))
+  const isUsable = (sentence: string) => sentence !== usedSentence && saysMoreThanName(sentence)
+  const canUseQuote = quote !== null && quote !== usedSentence
+  const start = canUseQuote ? sentences.indexOf(quote) : sentences.findIndex(isUsable)
   const [firstSentence = text, ...nextSentences] = sentences.slice(Math.max(0, start))
   let quotation = firstSentence
   for (const sentence of nextSentences) {

@@ -68,14 +68,14 @@ function planScenes({ themes, minorThemes, otherMoments }: Themes, minScenes: nu
   // A single remaining moment only gets a scene of its own if there are too few scenes.
   const minRemaining = scenes.length < minScenes ? 1 : 2
   if (remaining.length >= minRemaining) {
-    scenes.push({ title: capitalize(nameRemaining(remaining, minorThemes, language)), moments: remaining })
+    scenes.push({ title: capitalize(nameRemainingScene(remaining, minorThemes, language)), moments: remaining })
   }
   while (scenes.length < Math.min(minScenes, MAX_SCENES)) splitLargestScene(scenes, language)
   return scenes
 }
 
 /** Returns the names of the smaller themes if most of the remaining moments are about them. */
-function nameRemaining(moments: ChapterMoment[], minorThemes: Theme[], language: Language): string {
+function nameRemainingScene(moments: ChapterMoment[], minorThemes: Theme[], language: Language): string {
   const withMinorTheme = moments.filter((moment) => minorThemes.some((theme) => theme.moments.includes(moment)))
   if (withMinorTheme.length > moments.length / 2) return joinThemeNames(minorThemes, language)
   const name = moments.length < 3 ? findMainMoment(moments)?.name : null
@@ -200,9 +200,9 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
   })
 
   const paragraphs: string[] = []
-  const size = Math.max(MIN_MOMENTS_PER_PARAGRAPH, Math.ceil(sentences.length / MAX_PARAGRAPHS))
-  for (let start = 0; start < sentences.length; start += size) {
-    paragraphs.push(sentences.slice(start, start + size).join(' '))
+  const momentsPerParagraph = Math.max(MIN_MOMENTS_PER_PARAGRAPH, Math.ceil(sentences.length / MAX_PARAGRAPHS))
+  for (let start = 0; start < sentences.length; start += momentsPerParagraph) {
+    paragraphs.push(sentences.slice(start, start + momentsPerParagraph).join(' '))
   }
   return paragraphs
 }
@@ -225,10 +225,10 @@ function createTimeline(moments: ChapterMoment[], language: Language): Timeline 
   const momentsInText = selectMostImportant(moments, MOMENTS_BESIDE_TIMELINE)
   const otherMoments = moments.filter((moment) => !momentsInText.includes(moment))
   // Repeat the moments from the text only if there are too few others.
-  return createTimelineOf(otherMoments, language) ?? createTimelineOf(moments, language)
+  return toTimeline(otherMoments, language) ?? toTimeline(moments, language)
 }
 
-function createTimelineOf(moments: ChapterMoment[], language: Language): Timeline | null {
+function toTimeline(moments: ChapterMoment[], language: Language): Timeline | null {
   const withName = moments.filter(({ name }) => name)
   if (withName.length < MIN_TIMELINE_ITEMS) return null
   const items = selectMostImportant(withName, MAX_TIMELINE_ITEMS).map((moment) => ({

@@ -7,7 +7,7 @@ import { createMentionTest, sentencesAbout, type Thread } from '../reading/threa
 import { parseTruncatedJson } from '../reading/truncated-json.ts'
 import { findEventTags } from '../words/event-tags.ts'
 
-/** The probabilities of all answers. They aren't exactly 1 and 0, because rules can be wrong. */
+/** The probabilities of all answers. They aren't exactly 1 and 0, because this simple analysis can be wrong. */
 const YES = 0.95
 const NO = 0.05
 const CONFIDENCE = 0.9
@@ -24,7 +24,7 @@ type ThreadWithKey = Thread & { thread_key: string }
 
 /** Decides whether an entry has enough text to be analysed: more than one word. */
 export const answerEligibility = ({ input, questions }: DecisionsBody) =>
-  answerEach(questions, () => normalizedWords(input).length > 1)
+  answerQuestions(questions, () => normalizedWords(input).length > 1)
 
 /** Decides for each thread whether a moment mentions it. */
 export function answerLinking({ input, questions }: DecisionsBody) {
@@ -34,7 +34,7 @@ export function answerLinking({ input, questions }: DecisionsBody) {
   }>(input)
   const momentText = analyzeText([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
   const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
-  return answerEach(questions, ({ instructions }) => {
+  return answerQuestions(questions, ({ instructions }) => {
     const threadId = instructions.match(/[\w-]+/g)?.find((word) => threadsById.has(word)) ?? ''
     const thread = threadsById.get(threadId)
     return thread !== undefined && createMentionTest(thread)(momentText)
@@ -45,7 +45,7 @@ export function answerLinking({ input, questions }: DecisionsBody) {
 export function answerMoment({ input, questions }: DecisionsBody) {
   const text = writerText(parseTruncatedJson<Moment>(input))
   const feelings: ReadonlySet<string> = findFeelings(text)
-  return answerEach(questions, ({ name }) => {
+  return answerQuestions(questions, ({ name }) => {
     if (name === 'significance') return rateSignificance(text)
     const feeling = name.replace('emotion_', '')
     return feeling === 'neutral' ? feelings.size === 0 : feelings.has(feeling)
@@ -60,7 +60,7 @@ export function answerRelations({ input, questions }: DecisionsBody) {
   const { moment = {}, threads = [] } = parseTruncatedJson<{ moment: Moment; threads: ThreadWithKey[] }>(input)
   const text = writerText(moment)
   const relations = new Map(threads.map((thread) => [thread.thread_key, rateRelation(sentencesAbout(thread, text))]))
-  return answerEach(questions, ({ name }) => {
+  return answerQuestions(questions, ({ name }) => {
     // A question is called "T1_significance" or "T1_beginning", for example.
     const [threadKey = '', subject = ''] = name.split(/_(.*)/)
     const relation = relations.get(threadKey)
@@ -78,7 +78,7 @@ const rateRelation = (text: string) => ({
 const writerText = ({ name, summary, content, description }: Moment) =>
   content || description || [name, summary].filter(Boolean).join('. ')
 
-/** Rates the importance of a text: 1 for an ordinary day, and one more for each sign of something special. */
+/** Rates the importance of a text: 1 for an ordinary day, and one more for each of the special signs. */
 function rateSignificance(text: string): number {
   const tags = findEventTags(text)
   const specialSigns = [
@@ -91,7 +91,7 @@ function rateSignificance(text: string): number {
 }
 
 /** Answers each question with a decision: true or false, or a number for a score. */
-function answerEach(questions: DecisionQuestion[], decide: (question: DecisionQuestion) => boolean | number) {
+function answerQuestions(questions: DecisionQuestion[], decide: (question: DecisionQuestion) => boolean | number) {
   const answers = questions.map((question): DecisionAnswer => {
     const { name, type } = question
     const decision = Number(decide(question))

@@ -24,7 +24,7 @@ export function vectorOf(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // avoids a division by zero for a text without words
 
-  // The journal stores these vectors. They would no longer match new ones if the keys below were changed.
+  // The journal stores these vectors. New vectors would no longer match the stored ones if the keys below changed.
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
   for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, 1)
   for (const { topic } of findTopics(words)) addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, 1.5)
@@ -32,11 +32,11 @@ export function vectorOf(text: string): number[] {
     addFeature(vector, `meaning ${concept}`, 1.5 * Math.sqrt(count))
   }
 
-  const length = Math.hypot(...vector)
-  return Array.from(vector, (value) => value / length)
+  const vectorLength = Math.hypot(...vector)
+  return Array.from(vector, (value) => value / vectorLength)
 }
 
-/** Adds the weight to two places of the vector, or subtracts it. The key decides which places, and which of the two. */
+/** Adds a weight to two places of the vector, or subtracts it. The places and the sign depend only on the key. */
 function addFeature(vector: Float64Array, key: string, weight: number): void {
   for (const variant of [key, `${key}#`]) {
     const hash = hashText(variant)
@@ -62,10 +62,14 @@ function countLabels(matches: Iterable<{ label: string; wordIndex: number }>): M
   return counts
 }
 
-/** Returns a 32-bit hash: FNV-1a, and then the mixing of MurmurHash3, so that similar texts get different hashes. */
+const FNV_OFFSET = 2166136261
+const FNV_PRIME = 16777619
+const MURMUR_FACTOR = 0x85ebca6b
+
+/** Returns a 32-bit FNV-1a hash. The last two lines mix its bits, so that similar texts get very different hashes. */
 function hashText(text: string): number {
-  let hash = 2166136261
-  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 16777619)
-  hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b)
+  let hash = FNV_OFFSET
+  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), FNV_PRIME)
+  hash = Math.imul(hash ^ (hash >>> 15), MURMUR_FACTOR)
   return (hash ^ (hash >>> 13)) >>> 0
 }

@@ -37,7 +37,10 @@ export function findQuote(content: string): string | null {
   for (const sentence of splitIntoSentences(content)) {
     const score = scoreQuote(sentence)
     const canBeQuoted = /^\p{L}/u.test(sentence) && content.includes(sentence)
-    if (score > bestScore && canBeQuoted) [bestSentence, bestScore] = [sentence, score]
+    if (score > bestScore && canBeQuoted) {
+      bestScore = score
+      bestSentence = sentence
+    }
   }
   return bestSentence
 }

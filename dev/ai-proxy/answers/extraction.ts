@@ -29,7 +29,7 @@ function parseTextUnits(list: string): TextUnit[] {
   return units
 }
 
-/** Returns the ids of the units as ranges: 1 to 3 and 5 to 5 for 1, 2, 3 and 5. */
+/** Returns the ids of the units as ranges. For example, 1, 2, 3 and 5 become the ranges from 1 to 3 and from 5 to 5. */
 function toIdRanges(units: TextUnit[]) {
   const ranges: { first: number; last: number }[] = []
   for (const { id } of units) {

@@ -88,7 +88,7 @@ function findSubjectWords(question: string): string[] {
   const words = normalizedWords(question).filter(
     (word) => !stopWords.has(word) && !timesOfDay.has(word) && !isDateWord(word),
   )
-  // Numbers alone don't say what a question is about: "What did I do 3 days ago?"
+  // "What did I do 3 days ago?" contains a number, but no subject.
   const hasOnlyNumbers = words.every((word) => /^\d+$/.test(word))
   return hasOnlyNumbers ? [] : words
 }
@@ -110,7 +110,7 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   }
   const related = findRelatedMoments(words, found)
   if (related.length > 0) return listSources(related, question, language, phrases.closestMatches)
-  // The rules can't search by season: "What did I do last summer?"
+  // A search by season isn't supported: "What did I do last summer?"
   if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
   return `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
@@ -142,8 +142,8 @@ function findBestMatches(words: string[], moments: Source[]): { matchedWords: nu
 }
 
 /**
- * Returns the period that has to be searched next to answer a question about the first or the last time, or null if the
- * search is complete. A search returns the best matches, and there may be later or earlier ones.
+ * For a question about the first or the last time, returns the period in which an even earlier or later moment may
+ * exist. Returns null if the search is complete. It has to be repeated, because it returns only the best matches.
  */
 function findRemainingPeriod(results: ToolResults, question: string): Partial<Period> | null {
   const best = findBestMatches(findSubjectWords(question), foundMoments(results))

@@ -55,7 +55,7 @@ const MOMENT_LINE = /^\d{4}-\d\d-\d\d: .+$/gm
 function needsNewProfile({ current_summary }: ProfiledThread, newMoments: NewMoment[]): boolean {
   const profile = current_summary.trim()
   if (!profile) return true
-  // Keep a profile that a model or the user has written, because it says more than these rules could.
+  // Keep a profile that a model or the user has written, because it says more than this file could.
   if (!profile.match(MOMENT_LINE)) return false
   const lastDate = newMoments.at(-1)?.date
   return lastDate !== undefined && !profile.includes(lastDate)

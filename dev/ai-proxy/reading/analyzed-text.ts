@@ -2,7 +2,7 @@ import type { Topic } from '../words/topics.ts'
 import { normalizedWords, stemOf } from './text.ts'
 import { findTopics } from './topics.ts'
 
-/** A text with everything that the rules look up in it, so that it has to be analysed only once. */
+/** A text with its words and topics. They are needed many times, but looked up only once. */
 export interface AnalyzedText {
   original: string
   /** In lower case and without accents. */

@@ -5,11 +5,11 @@ import { normalizeText } from './text.ts'
 /** Finds the day or the period that a question is about, in English, German, French and Chinese. */
 
 // 1 January 2023 was a Sunday, so the weekdays begin with Sunday.
-const monthIndexes = localizedNames('month', (index) => Date.UTC(2023, index, 1), 12)
-const weekdayIndexes = localizedNames('weekday', (index) => Date.UTC(2023, 0, 1 + index), 7)
+const monthIndexes = createNameIndexes('month', (index) => Date.UTC(2023, index, 1), 12)
+const weekdayIndexes = createNameIndexes('weekday', (index) => Date.UTC(2023, 0, 1 + index), 7)
 
-/** Returns the names of all months or weekdays in three languages, each with its index. */
-function localizedNames(part: 'month' | 'weekday', dateOf: (index: number) => number, count: number) {
+/** Returns the names of all months or weekdays in three languages, each with its index from 0. */
+function createNameIndexes(part: 'month' | 'weekday', dateOf: (index: number) => number, count: number) {
   const indexes = new Map<string, number>()
   for (const language of ['en', 'de', 'fr']) {
     const format = new Intl.DateTimeFormat(language, { [part]: 'long', timeZone: 'UTC' })
@@ -28,8 +28,8 @@ const seasons = new Set(
 )
 
 /**
- * Returns whether a word is a season. The rules can't turn a season into dates, because half of the world has its
- * summer in January.
+ * Returns whether a word is a season. Seasons aren't turned into dates, because half of the world has its summer in
+ * January.
  */
 export const isSeason = (word: string) => seasons.has(word)
 
@@ -173,7 +173,7 @@ export function daysBefore(day: DayKey, count: number): DayKey {
   return toDayKey(date)
 }
 
-/** Adds the year to a month and day ("12-24"). If the year is missing, the result is the last such day until today. */
+/** Adds the year to a month and day such as "12-24". If the year is missing, returns the last such day until today. */
 function addYear(monthAndDay: string, year: string | undefined, today: DayKey): DayKey {
   if (year) return `${Number(year)}-${monthAndDay}`
   const thisYear = Number(today.slice(0, 4))

@@ -2,7 +2,7 @@ import { commonWords } from '../words/common-words.ts'
 import { diaryVerbs } from '../words/sentence-starts.ts'
 import { normalizedWords, normalizeText } from './text.ts'
 
-/** The languages that the rules can read, or "other". Texts in another language are quoted as they are. */
+/** The languages that this service can analyse, or "other". Texts in another language are quoted as they are. */
 export type Language = 'en' | 'de' | 'fr' | 'zh' | 'other'
 
 const languagesByWord = new Map<string, string[]>()
@@ -21,7 +21,8 @@ export function detectLanguage(text: string): Language {
   const { en = 0, de = 0, fr = 0, ...others } = countCommonWords(sample)
   const highest = Math.max(en, de, fr)
   const highestOfOthers = Math.max(0, ...Object.values(others))
-  // Languages share many short words. With as many matches in another language, the text is probably written in that.
+  // Languages share many short words. If another language has as many matches, the text is probably written in that
+  // one.
   if (highest <= highestOfOthers) return 'other'
   if (highest === en) return 'en'
   return highest === de ? 'de' : 'fr'

@@ -1,10 +1,13 @@
 import { normalizedWords, normalizeText } from './text.ts'
 
-/** Longer words are only random letters. Comparing them with all prefixes and suffixes would take too long. */
+/** Longer words are only random letters. It would take too long to compare them with all prefixes and suffixes. */
 const MAX_WORD_LENGTH = 60
 
-/** Returns whether a text is in a script without spaces between words, such as Chinese. */
-const isUnspaced = (text: string) => text.charCodeAt(0) > 0x2e80
+/** All Chinese characters have a higher character code. */
+const LAST_CODE_BEFORE_CHINESE = 0x2e80
+
+/** Returns whether a text begins with a Chinese character. Chinese has no spaces between words. */
+const startsWithChinese = (text: string) => text.charCodeAt(0) > LAST_CODE_BEFORE_CHINESE
 
 /**
  * Finds the words and phrases of several lists in a text. Each list has a label. Capital letters and accents don't
@@ -40,8 +43,8 @@ export class Lexicon<Label> {
     labels.set(phrase, [...(labels.get(phrase) ?? []), label])
 
     for (let end = 1; end < phrase.length; end++) {
-      // In Chinese a word may end anywhere, because a text may be split into other words than the phrase.
-      if (phrase[end] === ' ' || isUnspaced(phrase)) this.#phraseStarts.add(phrase.slice(0, end))
+      // In Chinese, any character may be the end of a word.
+      if (phrase[end] === ' ' || startsWithChinese(phrase)) this.#phraseStarts.add(phrase.slice(0, end))
     }
   }
 
@@ -61,7 +64,7 @@ export class Lexicon<Label> {
     let phrase = ''
     for (let length = 1; wordIndex + length <= words.length; length++) {
       const word = words[wordIndex + length - 1] ?? ''
-      phrase += phrase && !isUnspaced(word) ? ` ${word}` : word
+      phrase += phrase && !startsWithChinese(word) ? ` ${word}` : word
       const labels = this.#labelsByPhrase.get(phrase) ?? this.#findSingular(phrase)
       if (labels) longest = { labels, length }
       if (!this.#phraseStarts.has(phrase)) break

@@ -55,14 +55,14 @@ const MIN_SUMMARY_LENGTH = 60
  * enough, and the last one that tells how it ended.
  */
 function selectSummarySentences(sentences: string[], nameIndex: number): string {
-  // A very short sentence before it is probably a title: "Dentist. Root canal."
+  // A very short sentence before the one with the name is probably a title: "Dentist. Root canal."
   const sentenceBefore = sentences[nameIndex - 1] ?? ''
   const isTitle = /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
   const [first = '', second = '', ...rest] = sentences.slice(isTitle ? nameIndex - 1 : nameIndex)
 
   let summary = addSentence(first, second)
   while (summary.length < MIN_SUMMARY_LENGTH && rest.length > 0) summary = addSentence(summary, rest.shift())
-  const outcome = rest.findLast((sentence) => !needsPreviousSentence(sentence) && isOutcome(sentence))
+  const outcome = rest.findLast((sentence) => !needsPreviousSentence(sentence) && describesOutcome(sentence))
   return addSentence(summary, outcome)
 }
 
@@ -79,7 +79,7 @@ function addSentence(summary: string, sentence = ''): string {
 const needsPreviousSentence = (sentence: string) =>
   /^(?:he|she|it|they|that|this|then|but|and|so|er|sie|es|aber|und|il|elle|mais|et|ce)\b/i.test(sentence)
 
-function isOutcome(sentence: string): boolean {
+function describesOutcome(sentence: string): boolean {
   const tags = findEventTags(sentence)
   return tags.has('decision') || tags.has('realization') || findFeelings(sentence).size > 0
 }

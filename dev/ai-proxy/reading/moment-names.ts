@@ -15,7 +15,7 @@ const MAX_NAME_LENGTH = 90
  * Only this many characters of a sentence are read. In a text without full stops, the rest can't matter for the name.
  */
 const MAX_SENTENCE_LENGTH = 300
-/** Only this many sentences are searched for a name. */
+/** Only this many sentences are searched for a name. The first ones usually say what a moment is about. */
 const MAX_SENTENCES = 5
 
 export interface MomentName {
@@ -31,7 +31,7 @@ export function findMomentName(sentences: string[]): MomentName {
     if (isOnlyDateOrTime(sentence)) return []
     return splitIntoClauses(removeDetails(sentence)).map((clause, clauseIndex) => {
       const { label, score } = createLabel(clause, language)
-      // Earlier sentences and clauses are better names.
+      // Prefer a label from the beginning of the text.
       return { label, sentenceIndex, score: score - 2.5 * sentenceIndex - clauseIndex }
     })
   })
@@ -48,7 +48,7 @@ const LIST_AFTER_COLON = /(?<= (?:for|to|of|für|pour)):( [^,;]*).*/
 const removeDetails = (sentence: string) =>
   removeLeadingTime(sentence.slice(0, MAX_SENTENCE_LENGTH))
     .replace(QUOTATION_MARKS, '')
-    // "Met Tom (the one from work) for lunch"
+    // Change "Met Tom (the one from work) for lunch" to "Met Tom for lunch".
     .replace(TEXT_IN_BRACKETS, '')
     .replace(ABBREVIATED_TITLE, '$1')
     // Keep only the first item of the list in "Grateful for: the sun, a seat on the train".
@@ -73,14 +73,17 @@ function isOnlyDateOrTime(text: string): boolean {
 }
 
 const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a)'
-/** Doesn't match after the first word of a sentence: "Ben and I", "My sister and I". */
+/** Matches "and" or its translation, but not after the first word of a sentence: "Ben and I", "My sister and I". */
 const AND = `(?<!^(?:${MY} )?\\p{L}+) (?:and|und|et) `
 /** Match the "and" in "with Tom and went home" and in "soup and Ben slept", but not in "with Tom and his sister". */
 const AND_BETWEEN_CLAUSES = [
   `(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+)${AND}`,
   `${AND}(?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )`,
 ]
-/** "Tom said: …" and "Ich glaube, dass …" go on after the punctuation. "." doesn't end a clause after a number. */
+/**
+ * Matches punctuation at the end of a clause. It doesn't match in "Tom said: …", in "Ich glaube, dass …", or after a
+ * number.
+ */
 const PUNCTUATION = [
   '(?<! (?:says|said|sagte?|meinte?|glaube|denke|hoffe))',
   '(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)',
@@ -147,7 +150,10 @@ function scoreContent(clause: string): number {
   return score
 }
 
-/** Removes the beginning of a clause while it isn't needed: "Yesterday I had a" in "Yesterday I had a long call". */
+/**
+ * Removes words at the beginning of a clause that a label doesn't need: "Yesterday I had a long call" becomes "long
+ * call".
+ */
 function removeOpeners(clause: string, rules: LabelRules): string {
   const shorterClause = clause.replace(rules.openers, '')
   if (!shorterClause || shorterClause === clause) return clause
@@ -170,18 +176,19 @@ function findEventLabel(clause: string, rules: LabelRules): string | null {
   if (rules.beforeVerb.test(textBefore) || CANCELLED.test(clause)) return null
 
   const wordsBefore = textBefore.trim().split(/\s+/)
-  const eventWords = takeEventWords(wordsBefore, rules)
+  const nameWords = findEventNameWords(wordsBefore, rules)
+  const otherWords = wordsBefore.slice(0, wordsBefore.length - nameWords.length)
   // In "Emma had her first lesson", the event isn't the writer's own.
-  if (mentionsPerson(wordsBefore.slice(0, wordsBefore.length - eventWords.length).join(' '))) return null
+  if (mentionsPerson(otherWords.join(' '))) return null
 
   // Change "funeral of my grandmother" to "grandmother's funeral".
   const [, owner] = peopleAndPlace.match(/^ of my (\p{L}+)$/u) ?? []
-  const label = owner ? `${owner}'s ${event}` : [...eventWords, event].join(' ').trim() + peopleAndPlace
+  const label = owner ? `${owner}'s ${event}` : [...nameWords, event].join(' ').trim() + peopleAndPlace
   return label.includes(' ') ? shortenLabel(label, rules) : null
 }
 
 /** Returns up to three words before an event that are part of its name, such as "first piano" before "lesson". */
-function takeEventWords(wordsBefore: string[], { neverBeforeEvent }: LabelRules): string[] {
+function findEventNameWords(wordsBefore: string[], { neverBeforeEvent }: LabelRules): string[] {
   const lastWords = wordsBefore.slice(-3)
   const lastOtherWord = lastWords.findLastIndex((word) => neverBeforeEvent.has(word.toLowerCase()))
   return lastWords.slice(lastOtherWord + 1)
@@ -207,9 +214,9 @@ function shortenLabel(label: string, { neverAtEnd }: LabelRules): string {
 
   const end = words.findIndex((_word, index) => isTooLong(words.slice(0, index + 1)))
   if (end <= 0) return words.join(' ')
-  const shortened = words.slice(0, end)
+  let shortened = words.slice(0, end)
   const lastPreposition = shortened.findLastIndex((word) => isCommonWord(word) && !ARTICLE.test(word))
-  if (lastPreposition > 2) shortened.length = lastPreposition
+  if (lastPreposition > 2) shortened = shortened.slice(0, lastPreposition)
   while (shortened.length > 1 && isCommonWord(shortened.at(-1))) shortened.pop()
   return shortened.join(' ')
 }

@@ -4,7 +4,7 @@ import { isHeading, isListItem, markdownToText } from './markdown.ts'
 import { nameFromHeading, removeLeadingTime } from './moment-names.ts'
 import { findPeople } from './people.ts'
 
-/** A sentence, a list item or another piece of an entry. The program has numbered them. */
+/** A sentence, a list item or another piece of an entry, with the number that the program gave it. */
 export interface TextUnit {
   id: number
   text: string

@@ -61,13 +61,13 @@ function toPerson(match: RegExpMatchArray, sentence: string, isGerman: boolean):
   const { title, relation = '' } = match.groups ?? {}
   const { firstName, surname } = readName(match, isGerman)
   if (capitalizedNonNames.has(firstName.toLowerCase())) return null
-  // "Meine Frau Anna" is the writer's wife, and not "Mrs Anna".
+  // "Meine Frau Anna" means "my wife Anna", and not "Mrs Anna".
   const isWife = title === 'Frau' && /^[mM]eine/.test(match[0])
   if (title && !isWife) return { name: `${title} ${firstName}` }
 
   const isIntroduced = isRelationWord(normalizeText(relation))
   const isKnownName = isIntroduced || isWife || isFirstName(firstName)
-  // All German nouns are capitalised, so there an unknown word is never taken for a name.
+  // In German all nouns are capitalised, so an unknown word is never taken for a name.
   if (!isKnownName && (isGerman || !behavesLikePerson(sentence, match, firstName))) return null
   const name = surname ? `${firstName} ${surname}` : firstName
   if (isWife) return { name, relation: 'frau' }
@@ -96,13 +96,9 @@ function removeGenitive(germanName: string): string {
 function behavesLikePerson(sentence: string, match: RegExpMatchArray, name: string): boolean {
   const start = sentence.indexOf(name, match.index)
   if (start === 0) return false
-  const wordBefore =
-    sentence
-      .slice(0, start)
-      .match(/(\p{L}+)\W*$/u)?.[1]
-      ?.toLowerCase() ?? ''
-  const wordAfter = sentence.slice(start + name.length).match(/^(?:['’]s)? (\p{L}+)/u)?.[1] ?? ''
-  if (wordsBeforeNames.has(wordBefore)) return true
-  const isPlace = /^(in|at|near|from|to|the)$/.test(wordBefore)
+  const [, wordBefore = ''] = sentence.slice(0, start).match(/(\p{L}+)\W*$/u) ?? []
+  const [, wordAfter = ''] = sentence.slice(start + name.length).match(/^(?:['’]s)? (\p{L}+)/u) ?? []
+  if (wordsBeforeNames.has(wordBefore.toLowerCase())) return true
+  const isPlace = /^(in|at|near|from|to|the)$/i.test(wordBefore)
   return verbsAfterNames.has(wordAfter) && !isPlace
 }

@@ -8,7 +8,7 @@ const UNSPACED_SCRIPT = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p
 
 const BEFORE_GERMAN_ORDINAL = [
   '(?<!I )[Aa]m|[Ii]m|[Zz]um|[Vv]om|[Bb]eim',
-  '[Dd](?:e[mnrs]|ie|as)', // articles
+  '[Dd](?:e[mnrs]|ie|as)', // articles such as "dem"
   '(?:[Mm]ein|[Ss]ein|[Ii]hr|[Uu]nser)\\p{Ll}{0,2}',
   '\\p{Lu}\\p{Ll}{2,}s', // a genitive such as "Omas"
 ].join('|')

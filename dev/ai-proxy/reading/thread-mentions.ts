@@ -24,7 +24,7 @@ export function createMentionTest({ name, type }: Thread): (text: AnalyzedText) 
   const isPerson = type ? type === 'RELATIONSHIP' : nameParts.some(isFirstName)
   const mayBeWorkplace = !type || type === 'WORK'
   const topics = [...analyzeText(title).topics]
-  // "Will" is also an ordinary word, and "running late" isn't about Running. Such names aren't searched as they are.
+  // Don't search for a name that is also an ordinary word ("Will") or part of other phrases ("running late").
   const isUnambiguous = topics.length === 0 && (!isPerson || words.length > 1)
   const phrase = ` ${words.join(' ')} `
   const containsName = ({ original, spacedWords }: AnalyzedText) =>

@@ -1,6 +1,6 @@
 /**
- * Parses JSON whose end may be missing. The program cuts off the end of a text that is too long for a model. The rules
- * then answer from the remaining text, as a model would.
+ * Parses JSON whose end may be missing. The program cuts off the end of a text that is too long for a model, and the
+ * service then answers from the remaining text, as a model would.
  */
 export function parseTruncatedJson<Value extends object>(text: string): Partial<Value> {
   try {

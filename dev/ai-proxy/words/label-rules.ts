@@ -6,9 +6,7 @@ import { diaryVerbs } from './sentence-starts.ts'
 export interface LabelRules {
   /** Matches beginnings of a sentence that aren't needed in a label, such as "Yesterday I had a". */
   openers: RegExp
-  /**
-   * Matches an event, such as "birthday". The groups `textBefore` and `peopleAndPlace` contain what stands around it.
-   */
+  /** Matches an event such as "birthday". The groups `textBefore` and `peopleAndPlace` contain the text around it. */
   event: RegExp
   /** Matches text after which "run" and "call" are verbs and no events, such as "had to". */
   beforeVerb: RegExp
@@ -25,7 +23,7 @@ const NOTHING = /(?!)/
 
 const toSet = (words: string) => new Set(words.split(/\s+/))
 
-const anyOfAtStart = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
+const createStartPattern = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
 
 const WORD = "[\\p{L}\\p{N}'’-]+"
 
@@ -34,7 +32,10 @@ interface EventWords {
   /** Words before the people or the place, such as "with". */
   prepositions: string
   articles: string
-  /** Must match the people or the place completely, because half of "my old colleagues" would make no sense. */
+  /**
+   * Matches people or a place, such as "old colleagues". It must match all of their words, because half of them would
+   * make no sense.
+   */
   companions: string
 }
 
@@ -72,7 +73,7 @@ function createEnglishCompanions(): string {
 }
 
 const english: LabelRules = {
-  openers: anyOfAtStart(
+  openers: createStartPattern(
     // Matches "So", "Finally" and "Yesterday".
     '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today(?! was)|tonight|yesterday),? ',
     // Matches "In the evening" and "At work".
@@ -115,7 +116,7 @@ const GERMAN_TIMES = [
 const GERMAN_HELPERS = '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?)'
 
 const german: LabelRules = {
-  openers: anyOfAtStart(
+  openers: createStartPattern(
     // Keep the time if a verb follows: "Heute hat Mama angerufen" makes no sense without "Heute".
     `(?:${GERMAN_TIMES}),? (?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )`,
     '(?:und|aber|also|endlich),? ',
@@ -152,7 +153,7 @@ const german: LabelRules = {
 }
 
 const french: LabelRules = {
-  openers: anyOfAtStart(
+  openers: createStartPattern(
     "(?:aujourd['’]hui|hier|puis|ensuite|et|mais|alors|enfin),? ",
     '(?:ce (?:matin|midi|soir)|cet après-midi|le (?:matin|soir)|cette nuit|après le (?:travail|déjeuner|dîner)),? ',
     "j['’]ai (?:eu |fait |passé )?|(?:nous avons|on a) (?:eu |fait |passé )?|je suis |c['’]était ",
@@ -177,7 +178,7 @@ const french: LabelRules = {
   ),
 }
 
-/** In a language that the rules can't read, a label is simply the first words of a clause. */
+/** In a language that this service can't analyse, a label is simply the first words of a clause. */
 const other: LabelRules = {
   openers: NOTHING,
   event: NOTHING,

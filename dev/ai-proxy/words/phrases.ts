@@ -192,7 +192,7 @@ const THINGS =
   'cello|piano|guitar|violin|flute|saxophone|drums|choir|garden|allotment|bees|thesis|gym|knee|back|shoulder'
 const PLACES =
   'library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant'
-/** Matches "Cello" and "Linden library". */
+/** Matches names that need "the" within a sentence, such as "Cello" and "Linden library". */
 const NAMES_WITH_ARTICLE = new RegExp(`^(?:${THINGS}|.+ (?:${PLACES}))$`, 'i')
 
 /** Adds "the" to a thread's name if it needs one within a sentence: "Running, Petra and the Cello". */

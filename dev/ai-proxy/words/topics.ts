@@ -3,7 +3,7 @@ import { Lexicon } from '../reading/lexicon.ts'
 
 /**
  * Something that people write about over months and years, such as a hobby, their health or a family member. It can
- * become a thread, and its name is then in the language of the journal.
+ * become a thread with its name in the language of the journal.
  */
 export interface Topic {
   type: 'INTEREST' | 'HEALTH' | 'WORK' | 'RELATIONSHIP'
