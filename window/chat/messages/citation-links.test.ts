@@ -56,6 +56,8 @@ test('a URL is not repeated after a link text that is the same URL', () => {
   expect(urlAfterLinkText('https://example.org/K%C3%A4se', 'https://example.org/')).toBe(
     ' (https://example.org/K%C3%A4se)',
   )
+  expect(urlAfterLinkText('http://www.example.org/a', 'www.example.org/a')).toBe('')
+  expect(urlAfterLinkText('https://example.org/page1', '1')).toBe(' (https://example.org/page1)')
 })
 
 test('copying a reply with thousands of nested links does not take minutes', () => {

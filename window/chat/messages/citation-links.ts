@@ -78,7 +78,8 @@ export function parseLegacyMomentLink(href: string): SourceTarget | null {
  */
 export function urlAfterLinkText(href: string, linkText: unknown): string {
   if (!isHttpLink(href) || parseLegacyMomentLink(href)) return ''
-  const isTextTheUrl = typeof linkText === 'string' && (href.endsWith(linkText) || isSameUrl(linkText, href))
+  // The text of "www.example.org" has no protocol, but its link has.
+  const isTextTheUrl = ['', 'http://', 'https://'].some((protocol) => isSameUrl(`${protocol}${linkText}`, href))
   return isTextTheUrl ? '' : ` (${href})`
 }
 

@@ -42,8 +42,11 @@ const isSearchable = (element: Element | null) =>
  */
 export function setFindHighlights(matches: Range[], activeNumber: number): void {
   clearFindHighlights()
+  if (matches.length === 0) return
+  const highlight = new Highlight()
+  for (const match of matches) highlight.add(match) // a long page has too many matches for the constructor's arguments
+  CSS.highlights?.set(FIND_HIGHLIGHT_NAME, highlight)
   const activeMatch = matches[activeNumber - 1]
-  if (matches.length > 0) CSS.highlights?.set(FIND_HIGHLIGHT_NAME, new Highlight(...matches))
   if (activeMatch) CSS.highlights?.set(FIND_ACTIVE_HIGHLIGHT_NAME, new Highlight(activeMatch))
 }
 
