@@ -76,9 +76,9 @@ export function useRetryEntryAnalysis() {
   const cache = useQueryClient()
   return useMutation({
     mutationFn: async (entryId: string) => {
-      const answer = await analysis.retryEntry(entryId)
-      if (!answer.success) throw new Error(answer.error || 'Couldn’t retry analysis.')
-      return answer
+      const result = await analysis.retryEntry(entryId)
+      if (!result.success) throw new Error(result.error || 'Couldn’t retry analysis.')
+      return result
     },
     onSuccess: () => {
       void cache.invalidateQueries({ queryKey: queryKeys.analysis.entrySchedulingRoot() })

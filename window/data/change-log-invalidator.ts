@@ -93,13 +93,15 @@ export function createChangeLogInvalidator(cache: QueryClient) {
         ...getRandomMomentKeysToInvalidate(cache, changes),
       ])
     },
-    /** Call this after every write, because changes of reflections aren't recorded in the change log. */
+    /**
+     * Call this after every write. The search also finds reflections, and the change log doesn't record their changes.
+     */
     invalidateSearch(): void {
       invalidateKeys(cache, [queryKeys.search.root()])
     },
     /**
-     * Refreshes what `applyChanges` can miss after a sync: reflections, personas and the user's name aren't in the change log, and lists
-     * of days are refreshed only once a minute.
+     * Call this after a sync. It refreshes what `applyChanges` can miss: the change log doesn't contain reflections,
+     * personas and the user's name, and lists of days are refreshed only once a minute.
      */
     invalidateSynced(): void {
       void refreshChats(cache)
@@ -123,13 +125,15 @@ export function createChangeLogInvalidator(cache: QueryClient) {
  */
 function getRandomMomentKeysToInvalidate(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
   return [
-    ...findChangedMoments(cache, moments.randomRoot(), changes, ['moments', 'quotes']),
-    ...findChangedMoments(cache, threads.randomRelatedMomentRoot(), changes, ['moments', 'quotes', 'relations']),
+    ...findKeysOfChangedMoments(cache, moments.randomRoot(), changes, ['moments', 'quotes']),
+    ...findKeysOfChangedMoments(cache, threads.randomRelatedMomentRoot(), changes, ['moments', 'quotes', 'relations']),
   ]
 }
 
-/** Returns the query keys below `root` whose cached moment was changed in one of the tables. */
-function findChangedMoments(
+/**
+ * Finds the cached moments that were changed in one of the tables. Returns their query keys, which begin with `root`.
+ */
+function findKeysOfChangedMoments(
   cache: QueryClient,
   root: QueryKey,
   changes: ChangeLogRecord[],
@@ -159,10 +163,11 @@ function mustRefreshRangesNow(cache: QueryClient, changes: ChangeLogRecord[]): b
   const cachedRanges = cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() })
   return cachedRanges.some(([rangeKey, listedEntries]) => {
     if (!listedEntries) return false
-    const listed = new Set(listedEntries.flatMap(({ id, entry_date }) => [id, entry_date]))
+    const listedIds = new Set(listedEntries.map(({ id }) => id))
+    const listedDays = new Set(listedEntries.map(({ entry_date }) => entry_date))
     return [...writtenEntries].some(([day, id]) => {
       const belongsToRange = day && id && isDateInCachedRange(rangeKey, day)
-      return belongsToRange && !listed.has(id) && !listed.has(day)
+      return belongsToRange && !listedIds.has(id) && !listedDays.has(day)
     })
   })
 }

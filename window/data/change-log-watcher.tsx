@@ -10,7 +10,7 @@ const READINESS_POLL_MS = 300
 const PRUNE_INTERVAL_MS = 60_000
 const PRUNE_AGE_MINUTES = 1440
 
-/** Refreshes the page after each change of the journal, such as a sync or an analysis. */
+/** Updates what the page shows after each change of the journal, such as a sync or an analysis. */
 export function ChangeLogWatcherMount() {
   useChangeLogWatcher()
   return null

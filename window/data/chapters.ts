@@ -49,7 +49,7 @@ function waitForNextFrame(): Promise<void> {
   return nextFrame
 }
 
-/** Tells which chapter is being written at the moment. */
+/** Reads which chapter is being written at the moment. */
 export function useSynthesisQueueState() {
   useSynthesisQueueEvents()
   return useQuery({
@@ -78,8 +78,9 @@ export function useChapter(period: SynthesisPeriod | undefined) {
 
   const isThisPeriod = (other: SynthesisPeriod | null) =>
     Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
-  const failedPeriods = queueState?.kind === 'failed' ? [queueState.period, ...(queueState.others ?? [])] : []
-  const queueFailure = queueState?.kind === 'failed' && failedPeriods.some(isThisPeriod) ? queueState.reason : null
+  const failure = queueState?.kind === 'failed' ? queueState : undefined
+  const failedPeriods = failure ? [failure.period, ...(failure.others ?? [])] : []
+  const ownFailureReason = failedPeriods.some(isThisPeriod) ? failure?.reason : undefined
 
   const isAiPaused = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
   const willNotBeWritten = state?.kind === 'missing' && isAiPaused
@@ -89,7 +90,7 @@ export function useChapter(period: SynthesisPeriod | undefined) {
     queueState,
     isLoading,
     isGenerating: queueState?.kind === 'running' && isThisPeriod(queueState.period),
-    failureReason: queueFailure ?? (hasOtherFailure ? ('generation_failed' as const) : null),
+    failureReason: ownFailureReason ?? (hasOtherFailure ? ('generation_failed' as const) : null),
   }
 }
 

@@ -63,7 +63,8 @@ async function fetchAllMessages(
 }
 
 /**
- * Returns the loaded messages, but uses the cached objects for those that haven't changed. They aren't rendered again.
+ * Returns the loaded messages. Those that haven't changed are replaced by the cached objects, so that they aren't
+ * rendered again.
  */
 function reuseCachedMessages(cached: ReflectionMessageRecord[] | undefined, loaded: ReflectionMessageRecord[]) {
   const cachedById = new Map(cached?.map((message) => [message.id, message]))
@@ -102,7 +103,7 @@ export function useReflectionAttention(chatId: string | undefined) {
 export function useAcknowledgeAttention() {
   const cache = useQueryClient()
   return useMutation({
-    mutationFn: (answer: { reflectionId: string; assistantMessageId: string }) => reflect.acknowledgeAttention(answer),
+    mutationFn: (reply: { reflectionId: string; assistantMessageId: string }) => reflect.acknowledgeAttention(reply),
     retry: 2,
     onSuccess: ({ acknowledged }, { reflectionId, assistantMessageId }) => {
       const queryKey = reflections.attention(reflectionId)
@@ -142,7 +143,7 @@ export function useDeleteChat() {
   const cache = useQueryClient()
   return useMutation({
     mutationFn: ({ id }: { id: string }) => chatsRepository.delete(id),
-    onSuccess: (_answer, { id }) => {
+    onSuccess: (_result, { id }) => {
       for (const queryKey of [reflections.byId(id), reflections.messages(id), reflections.attention(id)]) {
         cache.removeQueries({ queryKey, exact: true })
       }

@@ -86,7 +86,7 @@ export function useMarkEntryFinished() {
   return useMutation({
     mutationFn: ({ entryId, isFinished, updatedAt }: FinishedChange) =>
       entriesRepository.markFinished(entryId, isFinished, updatedAt),
-    onSuccess: (_answer, { entryId, isFinished, dateKey }) => {
+    onSuccess: (_result, { entryId, isFinished, dateKey }) => {
       for (const queryKey of [queryKeys.entry.byDate(dateKey), queryKeys.entry.byId(entryId)]) {
         cache.setQueryData<Entry | null>(queryKey, (entry) => entry && { ...entry, is_finished: isFinished })
       }

@@ -32,7 +32,7 @@ export function useImage(id: string | undefined, size: ImageSize, revision = 0):
     const unsubscribe = subscribeToImage({ id, size, revision }, (state) => setLatest({ id, state }))
     return () => {
       unsubscribe()
-      setLatest(undefined) // the URL of the image is not valid any more
+      setLatest(undefined) // its URL may be revoked now
     }
   }, [id, size, revision])
   return latest && latest.id === id ? latest.state : LOADING
@@ -41,10 +41,10 @@ export function useImage(id: string | undefined, size: ImageSize, revision = 0):
 /** Loads several images in full size. The results have the same order as the ids. */
 export function useImages(ids: string[]): ImageState[] {
   const [states, setStates] = useState<Record<string, ImageState>>({})
-  const joinedIds = ids.join() // a text, because the array is a new one each time
+  const joinedIds = ids.join() // a text, because `ids` is a new array after each render
   useEffect(() => {
-    const presentIds = joinedIds.split(',').filter((id) => id !== '')
-    const unsubscribeFunctions = presentIds.map((id) =>
+    const idList = joinedIds.split(',').filter((id) => id !== '')
+    const unsubscribeFunctions = idList.map((id) =>
       subscribeToImage({ id, size: 'whole', revision: 0 }, (state) => setStates((old) => ({ ...old, [id]: state }))),
     )
     return () => {

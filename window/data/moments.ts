@@ -14,7 +14,10 @@ export function momentByIdQuery(id: string | undefined) {
   })
 }
 
-/** Leaves out the columns that only sync changes, so that a sync doesn't cause the screen to be drawn again. */
+/**
+ * Reads a moment without the columns that only sync changes. Otherwise, each sync would cause the screen to be drawn
+ * again.
+ */
 async function fetchMoment(momentId: string) {
   const moment = await momentsRepository.getById(momentId)
   if (!moment) return null

@@ -50,7 +50,7 @@ export function useDeletePersona() {
   const cache = useQueryClient()
   return useMutation({
     mutationFn: reflectionPersonasRepository.delete,
-    onSuccess: (_answer, id) => {
+    onSuccess: (_result, id) => {
       const chatKey = [...queryKeys.reflections.root(), 'by-id']
       cache.setQueriesData<ChatRecord | null>({ queryKey: chatKey }, (chat) =>
         chat?.persona_id === id ? { ...chat, persona_id: DEFAULT_REFLECTION_PERSONA_ID } : chat,

@@ -1,7 +1,7 @@
 import { skipToken, useMutation, useQuery } from '@tanstack/react-query'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { normalizeMomentSignificanceScore, type ThreadType, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
-import type { ResurfacedMoment, ThreadTimelineMoment } from '#shared/moments.ts'
+import type { ResurfacedMoment } from '#shared/moments.ts'
 import type { ThreadBrowseRow as StoredBrowseRow, ThreadChange } from '#shared/threads.ts'
 import type { EnabledOption } from './moments.ts'
 import { queryKeys } from './query-keys.ts'
@@ -82,22 +82,20 @@ export function useThreadMentionDates(threadId: string | undefined, from: DayKey
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.threads.mentionDates(threadId ?? '', from, to),
-    queryFn: threadId
-      ? async () => toMentionDates(await momentsRepository.getDatesByThreadIdInRange(threadId, from, to))
-      : skipToken,
+    queryFn: threadId ? () => fetchMentionDates(threadId, from, to) : skipToken,
     staleTime: 60_000,
   })
 }
 
-function toMentionDates(moments: ThreadTimelineMoment[]): ThreadMentionDate[] {
-  return moments
-    .filter(({ date }) => date)
-    .map(({ id, name, date, significance_score, significance }) => ({
-      id,
-      name: name || null,
-      date,
-      significanceScore: normalizeMomentSignificanceScore(significance_score, significance),
-    }))
+async function fetchMentionDates(threadId: string, from: DayKey, to: DayKey): Promise<ThreadMentionDate[]> {
+  const moments = await momentsRepository.getDatesByThreadIdInRange(threadId, from, to)
+  const momentsWithDate = moments.filter(({ date }) => date)
+  return momentsWithDate.map(({ id, name, date, significance_score, significance }) => ({
+    id,
+    name: name || null,
+    date,
+    significanceScore: normalizeMomentSignificanceScore(significance_score, significance),
+  }))
 }
 
 export function useUpdateThread() {

@@ -18,7 +18,7 @@ import '../theme.css'
  * Draws an image that shows the given text. The text is a part of the image's id, so that a test can recognise the
  * image on a screenshot.
  */
-async function drawImage(text: string): Promise<Uint8Array> {
+async function createPngWithText(text: string): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(1200, 800)
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
   context.fillStyle = '#7d95a8'
@@ -33,7 +33,7 @@ const fakeBridge = installFakeBridge({
   'spellcheck:replace': () => {},
   'attachments:readImage': async (id) => ({
     status: 'available',
-    bytes: await drawImage(id.slice(-4)),
+    bytes: await createPngWithText(id.slice(-4)),
     mimeType: 'image/png',
   }),
 })

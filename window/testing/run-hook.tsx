@@ -5,7 +5,7 @@ import { createQueryClient } from '../data/query-client.ts'
 
 /**
  * Renders a component that calls a hook, until the test ends. `result` is what the hook has returned last, and
- * `drawings` counts how often the component was rendered.
+ * `renderCount` counts how often the component was rendered.
  */
 export function runHook<Result>(useHook: () => Result, cache = createQueryClient()) {
   const screen = { cache, result: undefined as Result, renderCount: 0, close: () => root.unmount() }

@@ -4,7 +4,7 @@ import { extendTailwindMerge } from 'tailwind-merge'
  * The names that `theme.css` defines. Without this list, `tailwind-merge` can't tell `text-label`, a size, from
  * `text-ink`, a colour.
  */
-const merge = extendTailwindMerge({
+const mergeClassNames = extendTailwindMerge({
   override: {
     theme: {
       text: ['note', 'label', 'ui', 'lead', 'read', 'write', 'quote', 'h3', 'h2', 'h1', 'cover'],
@@ -25,5 +25,5 @@ const merge = extendTailwindMerge({
 
 /** Joins class names. If two of them set the same CSS property, only the later one is kept. */
 export function cn(...classes: (string | false | null | undefined)[]): string {
-  return merge(classes)
+  return mergeClassNames(classes)
 }

@@ -38,10 +38,10 @@ export function Dialog({ actionsRef, onOpenChange, ...props }: BaseDialog.Root.P
         onOpenChange={(open, details) => {
           if (details.reason === 'escape-key') {
             escapeState.handledEvents.add(details.event)
-            // A control in the dialog has used this key itself, for example to clear a field.
+            // Stay open if a control in the dialog has used this key itself, for example to clear a field.
             if (details.event.defaultPrevented) return details.cancel()
           }
-          // This is the second click of the double click that has opened the dialog.
+          // Ignore the second click of the double click that has opened the dialog.
           if (details.reason === 'outside-press' && details.event.detail > 1) return details.cancel()
           onOpenChange?.(open, details)
         }}

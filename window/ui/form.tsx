@@ -14,24 +14,24 @@ import { Label } from './label.tsx'
 /** Passes the form's state, which `useForm` returns, to the fields inside. */
 export const Form = FormProvider
 
-const FieldName = createContext<string | null>(null)
-const ItemId = createContext('')
+const FieldNameContext = createContext<string | null>(null)
+const ItemIdContext = createContext('')
 
 /** Connects one value of the form with the input inside. */
 export function FormField<Values extends FieldValues, Name extends FieldPath<Values>, Result = Values>(
   props: ControllerProps<Values, Name, Result>,
 ) {
   return (
-    <FieldName value={props.name}>
+    <FieldNameContext value={props.name}>
       <Controller {...props} />
-    </FieldName>
+    </FieldNameContext>
   )
 }
 
 /** Returns the field's error, and the ids that connect the input with its description and error message. */
 function useFormField() {
-  const name = useContext(FieldName)
-  const id = useContext(ItemId)
+  const name = useContext(FieldNameContext)
+  const id = useContext(ItemIdContext)
   const { getFieldState } = useFormContext()
   const formState = useFormState({ name: name ?? undefined })
   if (name === null) throw new Error('Form parts must be used within a FormField')
@@ -45,9 +45,9 @@ function useFormField() {
 
 export function FormItem({ className, ...props }: ComponentProps<'div'>) {
   return (
-    <ItemId value={useId()}>
+    <ItemIdContext value={useId()}>
       <div data-slot="form-item" className={cn('grid content-start gap-1.5', className)} {...props} />
-    </ItemId>
+    </ItemIdContext>
   )
 }
 

@@ -11,7 +11,8 @@ import { markdownSyntax, markdownTree } from '#shared/markdown/read-markdown.ts'
 export const markdownPlugins = createParserPlugin(...markdownSyntax)
 
 /**
- * For texts that are a single paragraph. Lists are switched off, because "24. Dezember" and "- 5 °C" would become one.
+ * For texts that are a single paragraph. Lists are switched off, because "24. Dezember" and "- 5 °C" would become
+ * lists.
  */
 export const paragraphPlugins = createParserPlugin(...markdownSyntax, { disable: { null: ['list'] } })
 

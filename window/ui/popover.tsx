@@ -67,12 +67,12 @@ export function PopoverAnchor({ virtualRef }: { virtualRef: { readonly current: 
 const EMPTY_RECT: CSSProperties = { left: 0, top: 0, width: 0, height: 0 }
 
 function useElementRect(element: Element | null): CSSProperties {
-  const [box, setBox] = useState(EMPTY_RECT)
+  const [rect, setRect] = useState(EMPTY_RECT)
   useEffect(() => {
-    if (!element) return setBox(EMPTY_RECT)
+    if (!element) return setRect(EMPTY_RECT)
     const updateRect = () => {
       const { left, top, width, height } = element.getBoundingClientRect()
-      setBox({ left, top, width, height })
+      setRect({ left, top, width, height })
     }
     updateRect()
     const resizeObserver = new ResizeObserver(updateRect)
@@ -85,5 +85,5 @@ function useElementRect(element: Element | null): CSSProperties {
       window.removeEventListener('resize', updateRect)
     }
   }, [element])
-  return box
+  return rect
 }

@@ -1,6 +1,6 @@
 /**
- * Returns the character by which a shortcut is recognised. If a key types another script, this is the Latin letter in
- * its place: the K key of a Russian keyboard types "л", but Control+K still works.
+ * Returns the character that a shortcut is compared with. For a key that types another script, this is the Latin letter
+ * in its place: the K key of a Russian keyboard types "л", but Control+K still works.
  */
 export function shortcutKey({ key, code }: KeyboardEvent): string {
   const isLatin = key < '\u0250'

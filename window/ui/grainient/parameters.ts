@@ -56,9 +56,9 @@ export const grainientDefaults: GrainientParameters = {
   color3: '#B497CF',
 }
 
-export function withDefaults(given: Partial<GrainientParameters>): GrainientParameters {
-  const present = Object.entries(given).filter(([, value]) => value !== undefined)
-  return { ...grainientDefaults, ...Object.fromEntries(present) }
+export function withDefaults(parameters: Partial<GrainientParameters>): GrainientParameters {
+  const givenParameters = Object.entries(parameters).filter(([, value]) => value !== undefined)
+  return { ...grainientDefaults, ...Object.fromEntries(givenParameters) }
 }
 
 /** Returns red, green and blue from 0 to 1. Any text that isn't a colour becomes white. */

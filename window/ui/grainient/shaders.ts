@@ -43,7 +43,7 @@ mat2 turn(float angle) {
   return mat2(c, s, -s, c);
 }
 
-// The built-in smoothstep is undefined when the edges are the wrong way round.
+// Like the built-in smoothstep, which is undefined if "from" is larger than "to".
 float smoothBetween(float from, float to, float value) {
   float u = clamp((value - from) / (to - from), 0.0, 1.0);
   return u * u * (3.0 - 2.0 * u);
