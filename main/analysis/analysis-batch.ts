@@ -41,8 +41,8 @@ export async function resolveAnalysisBatch(
 }
 
 /**
- * Finds new threads for the moments that weren't searched for them before. Returns the ids of the entries for which
- * this has failed.
+ * Looks for new threads in all moments for which this hasn't been done yet. Returns the ids of the entries for which it
+ * has failed.
  */
 async function findNewThreads(
   entries: AnalysisCheckpoint[],

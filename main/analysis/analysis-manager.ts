@@ -210,8 +210,8 @@ export class AnalysisManager {
   }
 
   /**
-   * Ends a pause of all background AI work. If there is none, running requests continue, so a second click does no
-   * harm.
+   * Called when the user clicks "Try again". `resume` aborts running requests, so it is only called during a pause. A
+   * second click then does no harm.
    */
   retryPending(): void {
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
@@ -225,7 +225,6 @@ export class AnalysisManager {
     return this.#analysisQueue.jobCount
   }
 
-  /** Number of running jobs that enrich moments or match images. */
   getAuxiliaryJobCount(): number {
     return this.#imageAnalysisQueue.getActiveJobCount() + this.#momentEnrichmentQueue.getActiveJobCount()
   }

@@ -66,7 +66,7 @@ export class AnalysisQueue {
   #analysisQueueStartedAt = 0
   #tickRunning = false
   #tickRequested = false
-  /** The entries that are being linked to threads. */
+  /** The batch that is being linked to threads. `controller` aborts this work, and `ended` resolves at its end. */
   #runningBatch: { controller: AbortController; ended: Promise<void> } | null = null
   #discoveryTimer: NodeJS.Timeout | undefined
 
@@ -81,7 +81,6 @@ export class AnalysisQueue {
     return this.#isActive
   }
 
-  /** Number of running extractions, plus one while a batch is being linked. */
   get jobCount(): number {
     const extractions = this.#pipeline.entries.filter(({ controller }) => controller)
     return extractions.length + (this.#runningBatch ? 1 : 0)
@@ -104,7 +103,7 @@ export class AnalysisQueue {
     return this.#pipeline.getQueuePosition(entryId)
   }
 
-  // ---- entries that come and go
+  // ---- adding and removing entries
 
   /** Analyses these entries, which must be sorted by day. */
   start(entries: AnalysisEntry[]): void {
@@ -447,7 +446,6 @@ export class AnalysisQueue {
     log.error(message, getAiErrorDiagnostics(error))
   }
 
-  /** Returns the entry's number and the number of all entries, such as "3/12". */
   #getEntryLabel(entry: AnalysisPipelineEntry): string {
     const { entries } = this.#pipeline
     return `${entries.indexOf(entry) + 1}/${entries.length}`

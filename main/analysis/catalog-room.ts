@@ -1,7 +1,7 @@
 /**
  * Counts the tokens that the catalog of threads needs in a request, and shortens a catalog that is too long. In a long
- * journal it has hundreds of thousands of tokens and is sent with every moment, so the counts are cached for each
- * thread.
+ * journal, the catalog has hundreds of thousands of tokens and is sent with every moment, so the counts are cached for
+ * each thread.
  */
 
 import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
@@ -12,7 +12,10 @@ import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-c
 
 const MAX_CATALOG_TOKENS = 50_000
 
-/** The number of tokens of a thread with all its fields, and of its outline. Both are counted when first needed. */
+/**
+ * The number of tokens of a thread with all its fields (`whole`), and of its name and type alone (`outline`). Both are
+ * counted when first needed.
+ */
 interface ThreadTokens {
   thread: CatalogThread
   whole?: number
@@ -22,7 +25,7 @@ interface ThreadTokens {
 /** The cache contains text of the journal. The weak map frees it after the database connection was closed. */
 const tokensByConnection = new WeakMap<Connection, Map<string, ThreadTokens>>()
 
-/** Returns the number of tokens that a thread needs in a request, or only its name and type (`outline`). */
+/** Returns how many tokens a thread needs in a request. With `outline`, only its name and type are counted. */
 export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
   const cachedTokens = getCachedTokens(thread)
   const sentThread = part === 'whole' ? thread : toOutline(thread)
@@ -31,7 +34,10 @@ export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outlin
   return cachedTokens[part]
 }
 
-/** If the thread is new or has changed, the returned object contains no numbers yet. */
+/**
+ * Returns the object in which the token counts of a thread are cached. It has no counts yet if the thread is new or has
+ * changed.
+ */
 function getCachedTokens(thread: CatalogThread): ThreadTokens {
   const connection = getDatabase()
   const tokensByThread = tokensByConnection.get(connection) ?? new Map<string, ThreadTokens>()

@@ -40,7 +40,7 @@ interface JobOptions extends DerivedJobOptions {
   isolatesFailure: true | 'perhaps'
 }
 
-/** The result is only stored if the source is still the same as before the request. */
+/** A result is only stored if the job's moment or image hasn't changed since the request was sent. */
 type JobResult = 'stored' | 'source_changed' | 'source_missing'
 
 async function enrichAndSaveMoment(momentId: string, options: JobOptions): Promise<JobResult> {
@@ -155,7 +155,7 @@ export class DerivedAnalysisQueue {
     } finally {
       this.#currentRun = null
       notifyAnalysisSchedulingChanged()
-      // Chapters are only written when their images have been matched.
+      // Chapters wait until the images of their month have been matched, so some may be ready to be written now.
       if (this.#kind === 'image' && !signal.aborted) notifyAnalysisCompleted()
     }
   }

@@ -70,7 +70,6 @@ function getIdByKey(candidates: { id: string }[], keyPrefix: string, key: string
   return candidate.id
 }
 
-/** Returns the image as a data URL. The decrypted bytes are wiped afterwards. */
 async function readImageAsDataUrl(attachmentId: string): Promise<string> {
   const image = await readImageAttachment(attachmentId)
   if (image.status !== 'available') throw new ImageNotAvailableError()

@@ -73,8 +73,8 @@ export class MomentEmbeddingQueue {
   }
 
   /**
-   * Starts a run, for one entry if its id is given. If another run is active, the next one follows it and handles all
-   * entries.
+   * Starts a run. With `entryId`, it only handles the moments of this entry. If another run is active, the next one
+   * follows it and handles all entries.
    */
   schedule(entryId?: string): void {
     if (!this.#userId) return
@@ -89,7 +89,7 @@ export class MomentEmbeddingQueue {
   async #runOnce(entryId?: string) {
     if (!this.canRun()) return
     if (this.#currentRun) {
-      // Start another run afterwards, because `schedule` may have been called for two entries at once.
+      // Perhaps the active run only handles the moments of another entry, so start a run for all entries after it.
       this.#isScheduled = true
       return
     }

@@ -1,6 +1,6 @@
 /**
- * Enriches a finished moment: finds a quote and links to its threads in its text, and assesses its significance and
- * emotions. The models don't change the moment's text, or which threads it belongs to.
+ * Enriches a moment: chooses a quote from its text, finds the words that become links to its threads, and rates its
+ * significance and emotions. The models can't rewrite the text, or change which threads the moment belongs to.
  */
 
 import { z } from 'zod'

@@ -1,6 +1,6 @@
 /**
- * The first stage of the analysis: divides a finished entry into moments and stores them. The models get no threads
- * here. Threads are found later, for several entries together.
+ * The first stage of the analysis: divides a finished entry into moments and stores them. The models don't get the
+ * journal's threads, because moments are linked to threads later, for several entries together.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'

@@ -26,8 +26,8 @@ export interface SourceRange {
 }
 
 /**
- * Thrown if the model left out a unit, used one twice, or used a number that doesn't exist. The model gets the message,
- * and can correct its response once.
+ * Thrown if the model hasn't assigned each numbered unit of the text, such as a sentence, to exactly one moment, or if
+ * it has used a number that doesn't exist. The model gets the message, and can correct its response once.
  */
 export class InvalidMomentRangesError extends Error {
   override name = 'InvalidMomentRangesError'
@@ -35,13 +35,13 @@ export class InvalidMomentRangesError extends Error {
 
 export interface MomentSource {
   /**
-   * The numbered text for the model, with a line of JSON for each unit. Empty lines of the text are kept. An empty
-   * string if the entry has no text.
+   * The entry's text for the model. Each line is the JSON of a numbered unit, such as a sentence. Empty lines of the
+   * text are kept. This is an empty string if the entry has no text.
    */
   numbered: string
   /**
-   * Adds to each moment its part of the text. Throws `InvalidMomentRangesError` unless each unit belongs to exactly one
-   * moment. With `allowEmpty`, the model may also return no moments at all.
+   * Gives each moment its part of the text as `description`. Throws `InvalidMomentRangesError` unless each numbered
+   * unit of the text belongs to exactly one moment. With `allowEmpty`, the model may also return no moments at all.
    */
   assemble<Moment extends { source_ranges: SourceRange[] }>(
     moments: Moment[],
@@ -95,7 +95,7 @@ function assignUnits(units: Unit[], ranges: SourceRange[], assignedIds: Set<numb
   return assignedUnits
 }
 
-/** Makes one span of neighbouring units, so that the spaces and line breaks between them are kept. */
+/** Combines neighbouring units into one span, so that the spaces and line breaks between them are kept. */
 function mergeNeighbouringUnits(units: Unit[]): Span[] {
   const spans: Span[] = []
   let previousId = 0
@@ -215,8 +215,8 @@ function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, bre
 }
 
 /**
- * Returns the end of a sentence without a hard line break after it. The backslash of the break would be displayed at the
- * end of a passage.
+ * Returns the end of a sentence. A hard line break at its end isn't included, because the backslash of the break would
+ * be displayed at the end of a passage.
  */
 function getEndWithoutHardBreak(markdown: string, { start, end }: Span, breaks: Span[]): number {
   const hardBreak = breaks.find((span) => span.start < end && end <= span.end)
@@ -254,7 +254,7 @@ function skipSpacesAndBreaks(markdown: string, from: number, end: number, breaks
   return Math.min(start, end)
 }
 
-/** Adds a span for all text that is in none of the given ones, so that no text of the writer is lost. */
+/** Adds spans for the text that the given spans don't cover, so that no text of the writer is lost. */
 function addUncoveredText(markdown: string, spans: Span[]): Span[] {
   const allSpans: Span[] = []
   let cursor = 0

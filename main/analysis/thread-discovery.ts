@@ -31,7 +31,7 @@ import {
 
 const MAX_DISCOVERY_ENTRIES = 10
 const MAX_DISCOVERY_MOMENTS = 64
-/** How long an entry waits for others to join its batch while some are still being extracted. */
+/** Milliseconds that an entry waits for others to join its batch while some are still being extracted. */
 export const DISCOVERY_WAIT_MS = 5000
 const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(MODEL_FOR.threadDiscovery) - 16_000)
 
@@ -66,12 +66,12 @@ export function selectDiscoveryBatch(
 }
 
 const tokensByMoment = new WeakMap<StagedMoment, number>()
-/** Number of tokens of the first request without any moments and threads. */
+/** The number of tokens that a request has before moments and threads are added to it. */
 let emptyRequestTokens: number | undefined
 
 /**
- * Returns a function that adds the tokens of one more moment, and returns false if the first request of the
- * investigation is then too long.
+ * Returns a function to call for each moment of a batch. It adds up their tokens, and returns false as soon as the
+ * moments are too long for one request.
  */
 function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = outlineCatalog(catalog)

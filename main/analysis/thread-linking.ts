@@ -72,7 +72,8 @@ export async function matchExistingThreads(
   const createInput = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
   const fitsIntoRequest = createFitCheck(moment, candidates)
-  // If they fit into a request, always send all threads. They help the model to tell similar ones apart.
+  // Send all threads with each request if they fit, and not only those that the request asks about. This helps the
+  // model to tell similar threads apart.
   const inputWithAllThreads = fitsIntoRequest(candidates) ? createInput(candidates) : null
   const llm = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
 
@@ -105,8 +106,8 @@ function takeThreadsThatFit(
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
 /**
- * Returns a function that checks whether these threads fit into a request, together with the moment and the longest
- * possible question.
+ * Returns a function that checks whether some of the candidates fit into one request, together with the moment and the
+ * longest possible question.
  */
 function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
   const longestQuestion = createMatchQuestion(LONGEST_THREAD, 9999)

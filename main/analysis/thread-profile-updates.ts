@@ -17,9 +17,9 @@ import { MODEL_FOR } from '#shared/models.ts'
 import { settleWithConcurrency } from '../ai/settle-with-concurrency.ts'
 import {
   findDueThreadProfiles,
+  postponeThreadProfile,
   readMomentText,
   readThreadProfileSource,
-  refuseThreadProfile,
   saveThreadProfile,
   type ThreadEvidence,
   type ThreadProfileSource,
@@ -42,8 +42,8 @@ const MAX_THREAD_EVIDENCE_TOKENS = 20_000
 const MAX_THREAD_TEXT_TOKENS = 15_000
 
 /**
- * Updates all profiles that are due, and those of threads that have just got new moments. Returns the number of these
- * threads, and the ids of those that changed during the request. Call this again for them.
+ * Updates the profiles of threads that have just got new moments, and all others that are due. `count` is the number of
+ * these threads. `outdatedIds` are the threads that changed during the request: call this again for them.
  */
 export async function refreshThreadProfiles(
   newMomentIdsByThread: Map<string, Set<string>>,
@@ -114,7 +114,10 @@ interface LimitedEvidence {
   isComplete: boolean
 }
 
-/** Limits the moments of a thread to the latest ones. Of these, the older ones lose their text. */
+/**
+ * Keeps only the latest moments of a thread, so that they fit into a request. The older ones of these are sent without
+ * their text.
+ */
 function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
   // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
   const limitedByBytes = takeLatestEvidence(evidence, Buffer.byteLength)
@@ -151,7 +154,10 @@ interface NewProfile {
 }
 
 const failingTexts = new FailingTexts()
-/** The key changes with each new moment, because the request then has another text. */
+/**
+ * Returns the key under which `failingTexts` remembers a thread. It contains the number of linked moments: a new moment
+ * changes the text of the request, which may then succeed.
+ */
 const getSourceKey = ({ id, relationIds }: ThreadProfileSource) => `${id}:${relationIds.length}`
 
 /**
@@ -178,7 +184,7 @@ async function generateProfiles(sources: ThreadProfileSource[], options: StageOp
 function postponeProfile(source: ThreadProfileSource, error: unknown): void {
   log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
   const waitMs = failingTexts.waitAfter(error, getSourceKey(source))
-  if (waitMs > 0) refuseThreadProfile(source, waitMs)
+  if (waitMs > 0) postponeThreadProfile(source, waitMs)
 }
 
 async function requestProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<NewProfile[]> {

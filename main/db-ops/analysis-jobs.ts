@@ -29,7 +29,7 @@ import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
-import { getRefusedProfiles, HAS_NO_PROFILE } from './thread-profiles.ts'
+import { getPostponedThreadIdsAsJson, HAS_NO_PROFILE } from './thread-profiles.ts'
 
 export type DerivedJobKind = 'enrichment' | 'image'
 
@@ -72,8 +72,9 @@ function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | n
 }
 
 /**
- * The number of images that are checked for threads without a profile. If all of them have to wait, the images after
- * them wait, too: missing profiles are soon written or given up.
+ * To find the next job, at most this many images are checked. An image has to wait while a thread of its entry has no
+ * profile. If all checked images have to wait, no job starts for now. That doesn't last long, because missing profiles
+ * are soon written or given up.
  */
 const MAX_CHECKED_IMAGES = 100
 
@@ -97,15 +98,12 @@ function isWaitingForProfile(entryId: string): boolean {
     select 1 from relations cross join threads on threads.id = thread_id and threads.deleted_at is null
     where entry_id = ? and relations.deleted_at is null and ${HAS_NO_PROFILE}
       and threads.id not in (select value from json_each(?)) limit 1`)
-  return findThreadWithoutProfile.get(entryId, getRefusedProfiles()) !== undefined
+  return findThreadWithoutProfile.get(entryId, getPostponedThreadIdsAsJson()) !== undefined
 }
 
 const ROWS_PER_BATCH = 1000
 
-/**
- * SQL that finds the moments or images that an older version of the program has already handled, and marks them as
- * done.
- */
+/** SQL to find moments or images that an older version of the program has already handled, and to mark them as done. */
 const OLDER_RESULTS = {
   enrichment: {
     table: 'moments',
@@ -121,7 +119,7 @@ const OLDER_RESULTS = {
 } as const
 
 /**
- * Marks the moments and images as done that an older version of the program has already handled. Their quotes and links
+ * Marks moments or images as done if an older version of the program has already handled them. Their quotes and links
  * are kept, and no model is asked again. Works in batches, so that a long journal doesn't block the main process.
  */
 export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
@@ -154,7 +152,7 @@ export interface ImageSource extends Pick<EntryAttachmentRow, 'id' | 'entry_id' 
   threads: ShownThread[]
 }
 
-/** Returns what a model needs to enrich a moment, or null if the moment no longer needs it. */
+/** Returns what a model needs to enrich a moment, or null if the moment doesn't have to be enriched now. */
 export function getEnrichmentSource(id: string): EnrichmentSource | null {
   const moment = getDatabase()
     .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
@@ -172,7 +170,10 @@ export function getEnrichmentSource(id: string): EnrichmentSource | null {
   return { ...moment, threads }
 }
 
-/** Returns what a model needs to match an image, or null if the image no longer needs it or has to wait. */
+/**
+ * Returns what a model needs to match an image with a moment and threads. Returns null if the image is already matched
+ * or has to wait.
+ */
 export function getImageSource(id: string): ImageSource | null {
   const image = getDatabase()
     .prepare<[string], Omit<ImageSource, 'moments' | 'threads'>>(`
@@ -191,7 +192,7 @@ export function getImageSource(id: string): ImageSource | null {
   return { ...image, moments: getMomentsWithoutLinks(image.entry_id), threads }
 }
 
-/** Returns the moments of an entry. Their texts contain no links to threads. */
+/** Returns the moments of an entry. Links to threads are removed from their texts. */
 function getMomentsWithoutLinks(entryId: string): ShownMoment[] {
   const moments = getDatabase()
     .prepare<[string], ShownMoment>(`

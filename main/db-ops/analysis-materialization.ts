@@ -150,8 +150,8 @@ function isThreadCatalogUnchanged(snapshot: ThreadSnapshot[]): boolean {
 }
 
 /**
- * Creates the new threads. Returns the ids of all threads by the refs that the payload uses for them. The ref of an
- * existing thread is its id.
+ * Creates the new threads. Returns a map from the `ref` of each thread to its id. The `ref` of a new thread is a
+ * temporary name such as "N1". The `ref` of an existing thread is its id.
  */
 function createThreads({ newThreads }: PreparedMaterialization, now: string): Map<string, string> {
   const existingIds = getDatabase().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
@@ -258,7 +258,7 @@ function createMomentInTransaction(
   return { id, linkedThreadIds }
 }
 
-/** Returns the ids of a moment's threads by the keys that markers in its text use for them, such as "T1". */
+/** Returns a map from the keys that stand for threads in a moment's text, such as "T1", to the ids of these threads. */
 function getThreadIdsByMarkerKey(threadRefs: string[], threadIdByRef: Map<string, string>): Map<string, string> {
   const threadIdByKey = new Map<string, string>()
   for (const { key, name: ref } of buildMomentThreadReferences(threadRefs)) {

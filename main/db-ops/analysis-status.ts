@@ -14,16 +14,15 @@ import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records
 
 type Status = EntryAnalysisRow['status']
 
-/** Returns the id of the analysis attempt that is running for this entry, or null if there is none. */
 export function findRunningAttempt(entryId: string): string | null {
   const attempt = findAnalysis(entryId)
   return attempt?.status === 'running' ? attempt.id : null
 }
 
 /**
- * Marks the analysis of an entry as running. If this device has already found the entry's moments, the earlier attempt
- * continues. Otherwise a new attempt begins, even if another device has started one. That device may have been closed
- * in the middle of its attempt, and may still finish it tomorrow. The two attempts can only be told apart by their ids.
+ * Marks the analysis of an entry as running. If this device has already found the entry's moments, its earlier attempt
+ * continues. Otherwise a new attempt with a new id begins, even if another device has started one, because that device
+ * may have been closed. If that device finishes its attempt later, the ids tell the two attempts apart.
  */
 export function markAnalysisRunning(entryId: string): void {
   const staleMonths = getDatabase().transaction(() => {

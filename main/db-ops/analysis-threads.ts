@@ -1,6 +1,6 @@
 /**
- * Creates threads, which are recurring subjects such as a person or a hobby, and links moments to them. Call the
- * functions that write inside a transaction.
+ * Creates threads, which are recurring subjects such as a person or a hobby, and links moments to them. Functions that
+ * write must be called inside a transaction.
  */
 
 import type { MomentRow } from '#db/records/memory.ts'

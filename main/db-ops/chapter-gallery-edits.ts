@@ -2,14 +2,14 @@ import type { ChapterDocument, ChapterGalleryEdit } from '#shared/chapter-docume
 import { getDatabase } from '../db/connection.ts'
 
 /**
- * The maximum number of moments stored with the images that the user has chosen for a scene. These moments are used to
- * find the matching scene when the chapter is written again.
+ * The maximum number of moment ids that are stored with the user's choice of images for a scene. After the chapter has
+ * been written again, these ids tell which scene the images belong to.
  */
 export const MAX_SOURCE_MOMENTS = 256
 
 /**
  * Copies the user's choices of images from the previous version of a chapter to the new one. Each choice goes to the
- * scene that has most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
+ * scene that has the most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)
@@ -25,13 +25,16 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
 interface Match {
   editId: string
   sceneIndex: number
-  /** The number of moments that the user's choice and the scene have in common. */
+  /** How many of the moments stored with the user's choice of images also belong to the scene. */
   sharedMoments: number
-  /** The shared moments divided by all moments of both. */
+  /** `sharedMoments` divided by the number of all moments of the choice and the scene. Shared moments count once. */
   similarity: number
 }
 
-/** Decides which scene shows which of the user's choices. Returns the ids of the choices by the index of the scene. */
+/**
+ * Decides which scene shows which of the user's choices of images. Returns a map from the index of a scene to the id of
+ * its choice.
+ */
 function assignEditsToScenes(edits: ChapterGalleryEdit[], scenes: ChapterDocument['scenes']): Map<number, string> {
   const matches = edits.flatMap((edit) => scenes.map((scene, sceneIndex) => rateMatch(edit, scene, sceneIndex)))
   const bestFirst = matches.filter(({ sharedMoments }) => sharedMoments > 0).sort(compareMatches)

@@ -19,8 +19,9 @@ export const MONTH_HAS_MOMENTS = `exists (
   where date ${IN_MONTH} and moments.deleted_at is null)`
 
 /**
- * Whether the month still has a day that isn't finished, or isn't analysed. Days whose analysis failed don't count, and
- * neither do days without text that can be decrypted: after the user has deleted all text of a day, its row remains.
+ * Whether the month still has a day that isn't finished or isn't analysed. Days whose analysis failed don't count. Days
+ * without readable text don't count either: some texts can't be decrypted, and the row of a day remains after the user
+ * has deleted all its text.
  */
 export const MONTH_HAS_OPEN_DAYS = `exists (
   select 1 from entries

@@ -41,7 +41,10 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
   return legacyChapters.length
 }
 
-/** Remembers for each chapter id whether the version with this `updated_at` can be read. */
+/**
+ * Remembers for each chapter id whether the chapter can be read. This is checked again when its `updated_at` has
+ * changed.
+ */
 const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
 
 /**
@@ -77,7 +80,7 @@ export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
   notifyLocalWrite('stale chapter', months)
 }
 
-/** Marks the chapters as outdated that were written with an older version of the prompt. Returns their number. */
+/** Marks chapters as outdated if they were written with an older version of the prompt. Returns their number. */
 export async function markSynthesesStaleForPromptVersion(version: number): Promise<number> {
   const keys = getDatabase()
     .prepare<[number], MonthKey>(`

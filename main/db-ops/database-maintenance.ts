@@ -16,8 +16,9 @@ const PAUSE_MS = 20
 /** Merging this many pages takes about 10 ms. */
 const PAGES_PER_MERGE = 32
 /**
- * The log is copied when it has more pages than this. Reopening a day adds 200 pages, and SQLite copies the log by
- * itself when it reaches 300.
+ * The write-ahead log is copied into the database file when more pages than this are waiting. At 300 pages, SQLite
+ * copies it by itself, and the write that reaches this limit has to wait. `MAX_UNCOPIED_PAGES` is much lower, because a
+ * single write can add 200 pages, for example when a day is reopened.
  */
 const MAX_UNCOPIED_PAGES = 100
 

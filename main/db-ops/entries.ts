@@ -106,7 +106,6 @@ export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; 
   }
 }
 
-/** Returns unfinished entries from before `beforeDay` that were last changed before `updatedBefore`. */
 export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): StaleDraft[] {
   return getDatabase()
     .prepare<[string, string], StaleDraft>(`
@@ -153,7 +152,9 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
   return getEntryById(id)
 }
 
-/** Returns whether `updatedAt` is the current version of the entry. It is null if the day has no entry. */
+/**
+ * Returns whether `updatedAt` is the current version of the entry. If the day has no entry, `updatedAt` must be null.
+ */
 function isCurrentVersion(entry: EntryRow | null, updatedAt: string | null): boolean {
   if (!entry) return updatedAt === null
   return updatedAt !== null && isUnchangedSince('entries', entry.id, updatedAt)
@@ -238,7 +239,6 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   return { success: conflictIds.length === 0, count: finishedIds.size, finishedEntryIds, conflictIds }
 }
 
-/** Finishes those of the entries that are still drafts. Returns their ids. */
 function finishDrafts(ids: string[], now: string): Set<string> {
   const finishedIds = getDatabase()
     .prepare<[string, string], string>(`

@@ -24,8 +24,8 @@ export interface AnalysisEntry {
 }
 
 /**
- * Entries whose text this device can't decrypt are left out. Another device may be able to read them, and an analysis
- * without text would delete the moments that it has found.
+ * SQL condition for entries with a text that this device can decrypt. Another device may be able to read the others,
+ * and an analysis without text would delete the moments that the other device has found.
  */
 export const HAS_READABLE_TEXT = `content is not null
   and entries.id not in (select row_id from unreadable_fields where table_name = 'entries' and field = 'content')`
@@ -52,7 +52,7 @@ export function getAnalysisResetEntries(onlyIds?: string[]): AnalysisEntry[] {
 
 /**
  * Returns the entries that meet an SQL condition, the oldest day first. With `withText`, entries without readable text
- * are left out. This is checked last, because SQLite has to read past the whole text for it.
+ * are left out. This is checked last, because it is slow: SQLite has to read the rows that contain the long texts.
  */
 function selectEntries(
   condition: string,
@@ -101,7 +101,8 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
       where entry_date in (select value from json_each(?)) and ${HAS_READABLE_TEXT} and entries.deleted_at is null`)
     .all(JSON.stringify(days))
-  // Drafts never wait for an analysis. Skip the list for them, because the window asks for this info after each save.
+  // Only read the list of waiting entries if one of these days may be in it. Drafts never are, and while the user is
+  // writing one, the window asks for this info after each save.
   const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')
   const pendingEntries = mayWait ? getPendingAutoAnalysisEntries() : []
   const queuePositions = new Map(pendingEntries.map(({ entryId }, position) => [entryId, position]))
@@ -155,7 +156,8 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAn
   for (const { entryId } of entries) {
     for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
-    // Moments that lose relations are normally enriched again. These moments are deleted, too, so they aren't.
+    // Delete only the relations. `deleteRelationsByMomentId` would also mark the moments to be enriched again, although
+    // they are deleted next.
     deleted.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleted.momentsDeleted += deleteMomentsByEntryId(entryId, now)
     deleted.analysisDeleted += deleteByEntryId(entryId, now)
@@ -207,7 +209,10 @@ export async function resetAllAnalysesToDrafts(): Promise<AnalysisResetResult> {
   return { entryIds, ...deleted }
 }
 
-/** A reset of ten years takes many seconds. The window is served after each batch. */
+/**
+ * Deleting the analyses of a ten-year journal takes many seconds. After each batch, the main process can respond to
+ * requests from the window.
+ */
 const ENTRIES_PER_BATCH = 5
 
 /**
@@ -250,7 +255,8 @@ function resetAnalysesOfBatch(entries: AnalysisEntry[], toDrafts: boolean): Dele
     if (toDrafts) {
       for (const entryId of entryIds) updateRow('entries', entryId, { is_finished: false }, now)
     }
-    // These entries may have been left to another device, which won't analyse them again.
+    // Some of these entries may be reserved for another device, which won't analyse them again. So this device has to
+    // do it.
     clearReservations(entryIds)
     return forgetAnalyses(entries, now)
   })()

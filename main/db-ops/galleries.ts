@@ -76,9 +76,9 @@ export function getKeptAttachmentIds(): string[] {
 }
 
 /**
- * Returns those of the given images that an entry still shows, even if the image is deleted. Another device may have
- * deleted the image before it got the entry's latest text. It will restore the image after reading that text, so the
- * file is still needed.
+ * Returns which of these images still occur in the text of an entry. This includes deleted images: another device may
+ * have deleted an image before it received the entry's latest text. That device will restore the image after reading
+ * the text, so the file is still needed.
  */
 export function getShownAttachmentIds(ids: string[]): string[] {
   return getDatabase()

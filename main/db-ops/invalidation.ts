@@ -1,6 +1,6 @@
 /**
  * Marks results of the AI as outdated when the data that they were made from changes. Call these functions inside a
- * transaction. They notify nobody.
+ * transaction. They don't notify sync or the windows, so the caller has to do this after the commit.
  */
 
 import { getDatabase } from '../db/connection.ts'
@@ -27,8 +27,9 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
 }
 
 /**
- * Lets moments be enriched again after their relations to threads have changed. Moments that were already enriched only
- * get new thread links and relation scores (the scope "anchors").
+ * Marks moments to be enriched again, which means that a model adds links to threads, scores and quotes. Call this
+ * after their relations to threads have changed. Moments that were enriched before only get new links to threads and
+ * new scores for their relations (the scope "anchors").
  */
 export function invalidateMomentRelations(momentIds: string[], now: string): void {
   const ids = JSON.stringify(momentIds)

@@ -32,8 +32,8 @@ interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'mes
 }
 
 /**
- * Returns the reflections of these days. One that continued on several days is returned for each of them, with an
- * excerpt from that day: the user's first question, or else the part of an entry that it is about, or else the AI's
+ * Returns the reflections of these days. A reflection that continued on several days is returned for each of them, with
+ * an excerpt from that day: the user's first question, or else the part of an entry that it is about, or else the AI's
  * first reply.
  */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {

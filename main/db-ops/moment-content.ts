@@ -22,7 +22,10 @@ interface ConversionCounts {
   failed: number
 }
 
-/** Converts all older moments of the journal. A moment that can't be converted is tried again each time it is read. */
+/**
+ * Converts the descriptions of all older moments to Markdown. If this fails for a moment, it is tried again each time
+ * the moment is read.
+ */
 export async function migrateMomentContentBeforeUnlock(batchSize = DEFAULT_BATCH_SIZE) {
   const startTime = performance.now()
   const skipped = getDatabase()
@@ -46,8 +49,8 @@ export async function migrateMomentContentBeforeUnlock(batchSize = DEFAULT_BATCH
 }
 
 /**
- * Converts the moments with these ids, if they need it. Sync calls this for pulled moments, because devices with an
- * older version write only a `description`.
+ * Creates the Markdown `content` of these moments if it is missing. Sync calls this for pulled moments, because devices
+ * with an older version write only a `description`.
  */
 export async function migratePulledMomentContent(ids: string[]): Promise<ConversionCounts> {
   const uniqueIds = [...new Set(ids)].filter(Boolean)

@@ -49,7 +49,7 @@ export function getMomentsByThreadIdPage(threadId: string, options: ThreadMoment
   const cursor = isChronological ? null : parseDateIdCursor(options.cursor)
   const { fromDate, toDate } = options
   const scope = { fromDate, toDate, threadId, ...cursor }
-  // If two relations link a moment to the thread, the moment is listed and counted twice.
+  // Each relation counts by itself: a moment that two relations link to the thread is listed and counted twice.
   const fromLinkedMoments = `
     from relations join moments on moments.id = moment_id
     where thread_id = @threadId and relations.deleted_at is null and ${buildScopeSql({ fromDate, toDate })}`

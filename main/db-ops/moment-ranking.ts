@@ -68,7 +68,10 @@ export async function rankMomentsByFts(query: string, { rowIds, placeOf }: Momen
 /** How many of the best matches are compared again with their exact vectors. The vectors in memory are rounded. */
 const RERANKED_COUNT = 200
 
-/** Ranks all moments that have a vector by how similar their meaning is to the query, even if it is hardly similar. */
+/**
+ * Ranks moments by how similar their meaning is to the query. The result contains all moments that have a vector, even
+ * those that are hardly similar.
+ */
 export async function rankMomentsByEmbedding(vector: number[], { rowIds }: MomentsInScope): Promise<MomentRanking> {
   await loadMomentVectors()
   await nextTurn()
@@ -80,9 +83,10 @@ export async function rankMomentsByEmbedding(vector: number[], { rowIds }: Momen
   return ranking
 }
 
-/** Puts the best matches of a ranking into the order of their exact vectors. */
+/** Sorts the best matches of a ranking again, by their exact similarity to the query. */
 function rerankBestMatches(ranking: MomentRanking, rowIds: number[], queryVector: Float32Array): void {
-  // Sort the best matches by date again, so that equally good ones keep this order.
+  // The positions are in order of date. Sort the best matches by position first, so that equally good ones stay in this
+  // order.
   const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
   const bestRowIds = Array.from(bestPositions, (position) => rowIds[position] as number)
   const exactOrder = sortByScore(calculateSimilarities(bestRowIds, queryVector))

@@ -53,8 +53,8 @@ export function joinDots(text: string): string {
 const LETTERS_WITH_SEPARATE_DOT = /.[\u093c\u09bc\u0a3c\u0b3c]/gu
 
 /**
- * Maps a letter with a separate dot to the single character for both. The range contains the Indian scripts with such
- * letters.
+ * Maps a letter followed by a separate dot to the single character that replaces the two. The range contains the Indian
+ * scripts with such letters.
  */
 const COMPOSED_LETTERS = new Map<string, string>()
 for (let code = 0x958; code < 0xb5e; code++) {
@@ -69,7 +69,10 @@ export function buildFtsMatchQuery(tokens: string[]): string | null {
   return tokens.length > 0 ? tokens.map((token) => `"${token}"*`).join(' OR ') : null
 }
 
-/** The words in the URL of every link from a moment's text to its threads. */
+/**
+ * Words such as "https" that are in the URL of every link to a thread. A search for them in the texts of moments would
+ * find all moments with links.
+ */
 const LINK_WORDS = new URL(`${MOMENT_THREAD_LINK_ORIGIN}/?id`).href.match(/[a-z]+/g) ?? []
 
 /**
@@ -105,7 +108,6 @@ export interface MomentSearchCoverage {
   availableTo: DayKey | null
 }
 
-/** Returns the number of live moments in a scope, and their first and last day. */
 export function getMomentSearchScopeCoverage(scope: MomentSearchScope): MomentSearchCoverage {
   return getDatabase()
     .prepare<MomentSearchScope, MomentSearchCoverage>(`

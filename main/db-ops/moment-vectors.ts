@@ -148,7 +148,7 @@ function writeRoundedVector(storedVector: Uint8Array, target: Int8Array, start: 
 
 /**
  * Returns how similar in meaning each moment is to the query, from -1 to 1, or NaN if the moment has no vector. Uses
- * the rounded vectors in memory. The query's vector must have the length 1.
+ * the rounded vectors in memory. The query's vector must be normalized.
  */
 export function estimateSimilarities(rowIds: ArrayLike<number>, queryVector: Float32Array): Float64Array {
   const { blocks } = vectorCaches.get(getDatabase()) ?? { blocks: [] }

@@ -8,8 +8,8 @@ import { getDatabase } from '../db/connection.ts'
 
 const RESERVATION_S = 3600
 /**
- * Seconds to reserve a day that was finished on another device. That device analyses the day, but the other devices
- * learn this only from a later sync, which waits while the user is writing.
+ * Seconds for which a day is reserved for the device that finished it. That device analyses the day, but this device
+ * only learns that from a later sync, which waits while the user is writing.
  */
 const FINISHED_DAY_RESERVATION_S = 300
 
@@ -38,8 +38,8 @@ export function reserveFinishedDayForOtherDevice(entryId: string): void {
 }
 
 /**
- * Removes the reservations of entries or threads. Call this also when the user finishes or reopens a day on this
- * device, because this device then analyses the day.
+ * Removes the reservations of entries or threads, so that this device can work on them. For example, a day that the
+ * user finishes on this device is analysed by this device.
  */
 export function clearReservations(ids: string[]): void {
   getDatabase()

@@ -40,8 +40,8 @@ function toRewindState(row: ReflectionRewindRow): RewindState {
 }
 
 /**
- * Begins a rewind. `composerText` is what the user was typing; the user gets it back if the rewind is cancelled. If a
- * rewind of this message has already begun, returns its state.
+ * Begins a rewind, in which the user rewrites the last question. `composerText` is what the user was typing before; it
+ * is restored if the rewind is cancelled. If a rewind of this message has already begun, returns its state.
  */
 export function stageRewind(chatId: string, messageId: string, composerText: string): RewindState {
   return getDatabase().transaction(() => {
@@ -66,7 +66,6 @@ export function stageRewind(chatId: string, messageId: string, composerText: str
   })()
 }
 
-/** Returns the last question of a reflection and the replies to it. */
 function getLatestPromptWithReplies(chatId: string, messageId: string): [ChatMessageRecord, ...ChatMessageRecord[]] {
   const isLatestPrompt = findLatestPromptId(chatId) === messageId
   const [prompt, ...replies] = isLatestPrompt ? getMessagesFrom(chatId, messageId) : []
@@ -88,7 +87,7 @@ export function updateRewindDraft(chatId: string, messageId: string, draft: stri
   if (changes === 0) throw new Error(MESSAGE_UNAVAILABLE)
 }
 
-/** Cancels the rewind. Returns the text that the user was typing before. */
+/** Cancels the rewind, so that the last question stays as it was. Returns the text that the user was typing before. */
 export function restoreRewind(chatId: string): { draft: string } {
   return getDatabase().transaction(() => {
     requireLiveChat(chatId)
@@ -132,7 +131,10 @@ function areMessagesEqual(messages: ChatMessageRecord[], otherMessages: ChatMess
   return serializeMessages(messages) === serializeMessages(otherMessages)
 }
 
-/** Leaves out `updated_at`, because a push changes it without changing the message. */
+/**
+ * Returns the messages as text, to compare them. Leaves out `updated_at`, because sync changes it without changing the
+ * message.
+ */
 function serializeMessages(messages: ChatMessageRecord[]): string {
   return JSON.stringify(messages.map(({ updated_at: _, ...message }) => message))
 }

@@ -1,7 +1,7 @@
 /**
- * Remembers the months that have paused all AI work, because the AI gave no usable chapter for them or the service
- * failed. Their chapters are tried again, but can't pause the AI a second time. A model may always refuse to write
- * about what happened in a month, and the analysis of new days would have to wait each time.
+ * Remembers the months whose chapters couldn't be written, because the AI gave no usable text or its service failed.
+ * This has paused all AI work. These chapters are tried again, but can't pause the AI a second time. Otherwise, a month
+ * that a model always refuses would delay the analysis of new days again and again.
  */
 
 import type { MonthKey } from '#shared/day-key.ts'

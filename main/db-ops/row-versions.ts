@@ -4,7 +4,7 @@
  * by the user. So the earlier times of a version are remembered here, in memory.
  */
 
-/** For each row id: the current `updated_at`, and earlier ones that belong to the same version. */
+/** For each row id: its current `updated_at`, and the earlier ones that it had with the same content. */
 const sameVersions = new Map<string, { currentTime: string; earlierTimes: Set<string> }>()
 
 export function isSameVersion(id: string, knownTime: string, currentTime: string): boolean {

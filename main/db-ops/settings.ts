@@ -55,7 +55,6 @@ function parseLanguagesOrDefault(row: StoredSettings): string[] {
   }
 }
 
-/** Changes the given settings, keeps the others, and returns them all. */
 export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnapshot {
   const now = nextWriteTime()
   const languages = change.spellchecker_languages

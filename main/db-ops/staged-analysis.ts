@@ -149,7 +149,10 @@ export interface StagedRelations {
    * missing, it is the id of an existing thread.
    */
   links: HistoricalRelation[]
-  /** The result of discovery, which can be an empty list. Missing when moments are linked to existing threads. */
+  /**
+   * The new threads that a model has found, which can be an empty list. Missing when moments are linked to existing
+   * threads.
+   */
   newThreads?: NewThread[]
   /** Called inside the transaction. If it returns false, nothing is stored. */
   inputsAreCurrent?: () => boolean
@@ -214,14 +217,16 @@ function isSameMoment(moment: StagedMoment, other: StagedMoment): boolean {
   )
 }
 
-/** Adds the new threads. Returns a map from the `ref` of each thread to its id. */
 function createNewThreads(newThreads: NewThread[], now: string): Map<string, string> {
   const threadIdByRef = new Map<string, string>()
   for (const thread of newThreads) threadIdByRef.set(thread.ref, createThreadInTransaction(thread, now))
   return threadIdByRef
 }
 
-/** Returns a map from the id of each linked thread to itself. Throws if one of these threads has been deleted. */
+/**
+ * Returns a map from each `threadRef` to the id of the thread. Both are the same, because these links refer to existing
+ * threads by id. Throws if one of the threads has been deleted.
+ */
 function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
   const selectLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
   const threadIdByRef = new Map<string, string>()

@@ -11,7 +11,7 @@ export interface CatalogThread extends Pick<ThreadRow, 'id' | 'name' | 'type' | 
 
 const MAX_EVIDENCE = 20
 
-/** Returns all threads, the last changed one first. */
+/** Returns all threads, the last changed one first. A thread without a profile contains its latest moments instead. */
 export function getAnalysisThreadContext(): CatalogThread[] {
   const threads = getDatabase()
     .prepare<[], CatalogThread & { hasNoProfile: 0 | 1 }>(`

@@ -6,7 +6,7 @@ import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#
 import { getDatabase } from '../db/connection.ts'
 
 /**
- * Returns all threads with their activity of the last weeks, in no particular order. The query first collects all live
+ * Returns all threads with their activity of the last weeks, in no particular order. The SQL first collects all live
  * moments (`materialized`), because looking up each moment by its id would take seven times as long.
  */
 export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
@@ -64,11 +64,11 @@ const MAX_FOUND_THREADS = 30
 type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at'> & { degree: number }
 
 /**
- * Returns the threads with exactly this name. If there are none, returns those that mention it; without a query, all
- * threads. The types of threads take turns: first comes the thread with the most moments of each type, then the second
- * of each type, and so on.
+ * Returns the threads whose name is `query`. If there are none, returns those that mention it. If `query` is empty,
+ * returns all threads. The result begins with the largest thread of each type, followed by the second largest of each
+ * type, and so on. The size of a thread is the number of its moments.
  *
- * The query counts live moments by leaving out the deleted ones, because there are few of those.
+ * The SQL counts live moments by leaving out the deleted ones, because there are few of those.
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
@@ -91,5 +91,4 @@ export function findThreads({ query = '', limit = 12 }: { query?: string; limit?
   return found.map(({ isNamed, place, ...thread }) => thread)
 }
 
-/** Escapes the wildcards of SQL's `like`. */
 const escapeForLike = (text: string) => text.replace(/[\\%_]/g, '\\$&')

@@ -23,13 +23,12 @@ export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'ty
   evidence: ThreadEvidence[]
 }
 
-/** SQL condition for threads without a profile. */
 export const HAS_NO_PROFILE = `trim(coalesce(threads.summary, '')) = ''`
 
 /**
  * SQL for the moments that the profile of a thread can be based on: those of finished entries. Use it after `from`.
  * Entries are joined by their date, because an index on the date also contains `is_finished`. Without the index, SQLite
- * would have to read past the whole text of each entry.
+ * would have to read the whole text of each entry to get to this column.
  */
 const MOMENTS_OF_THREAD = `
   relations
@@ -50,7 +49,7 @@ export function findDueThreadProfiles(): string[] {
         or (${HAS_NO_PROFILE} and exists (
           select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${RESERVED_FOR_OTHER_DEVICES})))`)
     .pluck()
-    .all({ refused: getRefusedProfiles() })
+    .all({ refused: getPostponedThreadIdsAsJson() })
 }
 
 /**
@@ -144,15 +143,15 @@ function isSameEvidence(moment: Required<ThreadEvidence>, sentMoment: ThreadEvid
 const postponedProfiles = new Map<string, { relationIds: string[]; until: number }>()
 
 /**
- * Doesn't request the profile of a thread again for some time, unless the thread gains a moment. Other work doesn't
- * wait for this profile.
+ * Postpones the profile of a thread: it isn't requested again for `durationMs`, unless the thread gains a moment. Until
+ * then, other work doesn't wait for this profile.
  */
-export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource, durationMs: number): void {
+export function postponeThreadProfile({ id, relationIds }: ThreadProfileSource, durationMs: number): void {
   postponedProfiles.set(id, { relationIds, until: Date.now() + durationMs })
 }
 
 /** Returns the ids of threads whose profiles are not requested for now, as a JSON text for SQL statements. */
-export function getRefusedProfiles(): string {
+export function getPostponedThreadIdsAsJson(): string {
   removeExpiredPostponements()
   return JSON.stringify([...postponedProfiles.keys()])
 }

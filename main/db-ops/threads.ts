@@ -61,7 +61,6 @@ export function getAllThreads({ type, limit }: { type?: string; limit?: number }
     .all({ type: type || null, limit: limit || -1 })
 }
 
-/** Changes a thread. Returns undefined if there is no thread with this id. */
 export function updateThread(id: string, change: ThreadChange): ThreadRow | undefined {
   updateRow('threads', id, change as Partial<ThreadRow>, nextWriteTime())
   log.debug('Thread updated', { threadId: id })

@@ -33,7 +33,10 @@ export function saveUnsentMessage(message: UnsentMessageRow): void {
   getDatabase().prepare<UnsentMessageRow>(statement).run(message)
 }
 
-/** Returns the unsent questions that would begin a reflection about a day, in the order in which they were begun. */
+/**
+ * Returns the questions about a day that the user has begun to write but not sent, oldest first. Each of them would
+ * start a new reflection.
+ */
 export const listUnsentQuestions = (day: DayKey) =>
   getDatabase()
     .prepare<[string], UnsentQuestionRow>('select * from unsent_questions where entry_date = ? order by rowid')

@@ -51,7 +51,10 @@ interface BackgroundWork {
  */
 const currentWork = new AsyncLocalStorage<BackgroundWork | undefined>()
 
-/** Runs listeners outside of the current background work, because they may start other work. */
+/**
+ * Runs listeners without the context of the current background work. Otherwise, work that they start would count as a
+ * part of it.
+ */
 const runOutsideBackgroundWork = <Result>(run: () => Result) => currentWork.run(undefined, run)
 
 export class AnalysisRequestPolicy {
@@ -88,9 +91,9 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Sets a check that runs when the AI service hasn't responded to a request. If this computer is offline, for example
-   * because the laptop was closed, the check should abort the work through its signal. Background work is then not
-   * paused.
+   * Sets a check that runs when the AI service hasn't responded to a request. If the check finds that this computer is
+   * offline, for example because the laptop was closed, it should abort the signals that were passed to `run`.
+   * Otherwise, a second failure would pause all background work until the user resumes it.
    */
   setConnectionCheck(check: () => Promise<unknown>): void {
     this.#checkConnection = check
@@ -113,8 +116,8 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Runs background work. The operation must pass the signal that it gets to its requests, so that a pause can abort
-   * them.
+   * Runs background work. The operation receives a signal and must pass it on to its requests, so that a pause can
+   * abort them.
    */
   async run<Result>(
     signal: AbortSignal | undefined,
@@ -186,8 +189,8 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Returns the abort controller of the background work that calls this. After a pause or a restart it is aborted, even
-   * if the work hasn't noticed it yet.
+   * Returns the abort controller of the background work that calls this. Work that began before a pause or a restart
+   * has an older controller, which is aborted.
    */
   #getCallersController(): AbortController {
     const work = currentWork.getStore()

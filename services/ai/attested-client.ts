@@ -13,7 +13,7 @@ export interface AttestedClient {
   ready(): Promise<void>
   /** The path is relative to the client's base URL. */
   fetch(path: string, init: RequestInit): Promise<Response>
-  /** Returns the proof of which program the AI service runs (attestation). The window shows it to the user. */
+  /** Returns the attestation, which proves what program the AI service is running. The window shows it to the user. */
   getVerificationDocument(): unknown
 }
 
@@ -96,8 +96,8 @@ function createLocalClient(baseUrl: string): AttestedClient {
 async function disableFetchTimeouts(): Promise<void> {
   await fetch('data:,')
   const dispatchers = globalThis as { [key: symbol]: object | undefined }
-  // Node.js 26 uses the second dispatcher. The first one then only forwards to it, and its constructor throws an error
-  // for these options.
+  // Older versions of Node.js use the first dispatcher, and Node.js 26 uses the second. There, the first one only
+  // forwards to the second, and its constructor throws an error for these options. This error can be ignored.
   for (const key of [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]) {
     const Dispatcher = dispatchers[key]?.constructor as (new (options: object) => object) | undefined
     try {

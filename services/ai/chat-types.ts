@@ -8,7 +8,6 @@ import type { ReflectReasoningEffort } from '#shared/models.ts'
  */
 export type AccessToken = string | (() => string | null | Promise<string | null>)
 
-/** The name of the AI service. There is only one so far. */
 export type AiProvider = 'tinfoil'
 
 export type ChatContentPart =

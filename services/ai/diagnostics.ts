@@ -58,7 +58,10 @@ export function attachAiRequestDiagnostics(target: unknown, diagnostics: AiReque
   if (typeof target === 'object' && target !== null) diagnosticsByObject.set(target, omitUndefined(diagnostics))
 }
 
-/** Returns the diagnostics that are known about an error and its causes, or that were attached to a result. */
+/**
+ * Collects details for the log from an error and its causes. `value` can also be a result that has diagnostics attached
+ * to it.
+ */
 export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
   const diagnostics: AiRequestDiagnostics = {}
   for (const [depth, error] of getErrorChain(value, 5).entries()) {
@@ -72,7 +75,6 @@ export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
   return diagnostics
 }
 
-/** Returns the number of issues of a validation error, and their codes without duplicates. */
 function summarizeIssues(issues: unknown): AiRequestDiagnostics {
   if (!Array.isArray(issues)) return {}
   const codes = issues.map((issue) => safeLabel(issue?.code)).filter((code) => code !== undefined)
@@ -153,7 +155,6 @@ export async function buildPlaintextProxyError(response: Response): Promise<Tinf
   return error
 }
 
-/** Returns the thrown value if it is an `Error`, or a new `Error` that contains it as text. */
 export function normalizeAiProviderTransportError(provider: string, error: unknown): Error {
   return error instanceof Error ? error : new Error(`${provider} AI transport failed: ${String(error)}`)
 }

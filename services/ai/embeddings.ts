@@ -36,7 +36,7 @@ export function formatMomentEmbeddingQuery(query: string): string {
 }
 
 /**
- * Returns one vector of length 1 for each text, in the same order. Accepts at most `MOMENT_EMBEDDING_BATCH_SIZE` texts.
+ * Returns one normalized vector for each text, in the same order. Accepts at most `MOMENT_EMBEDDING_BATCH_SIZE` texts.
  */
 export async function createEmbeddings(inputs: string[], options: EmbeddingOptions): Promise<number[][]> {
   if (inputs.length === 0) return []

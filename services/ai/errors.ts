@@ -1,6 +1,5 @@
 /** The errors of requests to the AI service. Callers tell them apart by class, and never by message. */
 
-/** The AI service has received too many requests. */
 export class AiRateLimitError extends Error {
   override readonly name = 'AiRateLimitError'
   /** Milliseconds to wait before the next request, if the service has sent a "Retry-After" header. */

@@ -4,8 +4,8 @@ const FIRST_WAIT_MS = 60_000
 
 /**
  * Remembers at which texts the AI service has failed, and when each may be tried again. The service may have been down,
- * so no text is given up. After the first failure it may be tried again at once, after the second one minute later, and
- * then after twice as long each time. A text is identified by a key, such as the id of its moment.
+ * so no text is given up. The first retry may follow at once, the second after one minute, and each later one after
+ * twice the previous wait. A text is identified by a key, such as the id of its moment.
  */
 export class FailingTexts {
   readonly #postponements = new Map<string, { waitMs: number; until: number }>()
@@ -15,8 +15,9 @@ export class FailingTexts {
   }
 
   /**
-   * Returns the `failsAlone` option for a request with these texts. If the service has failed at all of them before,
-   * another failure must not pause other work. Otherwise it may be the first sign that the service is down.
+   * Returns the `failsAlone` option for a request with these texts. It is `true` if the service has failed at all of
+   * them before: another failure then doesn't pause other work. It is "perhaps" if a failure could also mean that the
+   * service is down.
    */
   failsAlone(...keys: string[]): true | 'perhaps' {
     return keys.every((key) => this.#postponements.has(key)) || 'perhaps'

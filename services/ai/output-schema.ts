@@ -1,6 +1,6 @@
 /**
- * Prepares the JSON schema of a structured response for the AI service, which supports only a part of JSON schema. A
- * schema that the service would reject causes an error here, before anything is sent. The error names the path of the
+ * Prepares the JSON schema of a structured response for the AI service, which supports only a part of JSON schema. If
+ * the service would reject a schema, an error is thrown before anything is sent. Its message contains the path of the
  * problem.
  */
 

@@ -41,7 +41,7 @@ interface TextField {
 }
 
 interface TokenCounter {
-  /** Returns the number of tokens that the model's limit applies to. */
+  /** Returns how many tokens count towards the model's limit. */
   count: () => number
   fits: (limit: number) => boolean
 }

@@ -10,7 +10,6 @@ export function isThreadProfileWithinBudget(profile: string): boolean {
   return hasAtMostTokens(profile, MAX_THREAD_PROFILE_TOKENS)
 }
 
-/** Returns the profile without surrounding white space. Throws an error if it is empty or too long. */
 export function validateThreadProfile(profile: string): string {
   const trimmed = profile.trim()
   if (trimmed && isThreadProfileWithinBudget(trimmed)) return trimmed

@@ -12,8 +12,8 @@ export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
 }
 
 /**
- * Returns the beginning of the text, with at most `maximumTokens` tokens, and never cuts a character in half. Half an
- * emoji in the text becomes a replacement character, because tokens can't represent it.
+ * Returns the beginning of the text, with at most `maximumTokens` tokens. It never cuts a character in half. If a text
+ * already contains half an emoji and has to be shortened, that half becomes a replacement character.
  */
 export function truncateTextTokens(text: string, maximumTokens: number): string {
   return Buffer.byteLength(text) <= maximumTokens ? text : truncateToTokens(text, maximumTokens)

@@ -33,7 +33,10 @@ interface Vocabulary {
 }
 
 const HASH_TABLE_SIZE = 2 ** 19
-/** Stands for "no such token". It is greater than all token numbers, so it never counts as the most common one. */
+/**
+ * Stands for "no such token". The more common a token is, the lower its number. This number is higher than all others,
+ * so it never counts as the most common token.
+ */
 const NO_TOKEN = 2 ** 30
 
 let loadedVocabulary: Vocabulary | undefined
@@ -79,7 +82,10 @@ export function truncateToTokens(text: string, maximumTokens: number): string {
   return truncated ?? text
 }
 
-/** Returns the beginning of the current word. If its last token ends inside a character, fewer tokens are used. */
+/**
+ * Returns the text of the first tokens of the current word, at most `maximumTokens`. Returns fewer if the last one
+ * would end inside a character.
+ */
 function decodeFirstTokens(maximumTokens: number): string {
   let tokenCount = maximumTokens
   while (tokenCount > 0 && isInsideCharacter(partStarts[tokenCount] as number)) tokenCount--
@@ -120,7 +126,6 @@ function findPieceEnd(text: string, start: number, wordEnd: number): number {
   return isInsideSurrogatePair ? end - 1 : end
 }
 
-/** Copies a word's UTF-8 bytes into `wordBytes`. Returns their number. */
 function copyWordBytes(text: string, start: number, end: number): number {
   for (let index = start; index < end; index++) {
     const characterCode = text.charCodeAt(index)

@@ -131,7 +131,7 @@ async function sendWithRetries(
   }
 }
 
-/** Returns the proof of which program the AI service runs (attestation). The window shows it to the user. */
+/** Returns the attestation, which proves what program the AI service is running. The window shows it to the user. */
 export async function getTinfoilVerificationDocument(proxyUrl: string): Promise<unknown> {
   const client = await getSecureClient(proxyUrl, AbortSignal.timeout(DEFAULT_AI_REQUEST_TIMEOUT_MS))
   return client.getVerificationDocument()

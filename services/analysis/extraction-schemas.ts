@@ -66,7 +66,7 @@ export const ThreadUpdateDecisionSchema = z.strictObject({
 export const ThreadUpdateBatchResultSchema = z.strictObject({ decisions: z.array(ThreadUpdateDecisionSchema) })
 export type ThreadUpdateBatchResult = z.infer<typeof ThreadUpdateBatchResultSchema>
 
-// The input of the preparation worker.
+// The input of the worker process that converts extracted moments into the form in which they are stored.
 
 export const ExtractedMomentSchema = z.strictObject({
   name: z.string().max(maxNameLength),

@@ -1,6 +1,6 @@
 /**
- * The output of the preparation worker, which is then stored in the journal. At present it only contains moments with a
- * name, a summary and a text. No request fills the other fields yet.
+ * The output of the worker process that converts extracted moments into the form in which they are stored. At present
+ * it only contains moments with a name, a summary and a text. No request fills the other fields yet.
  */
 
 import { z } from 'zod'
@@ -73,7 +73,6 @@ export interface PreparedMaterialization {
   attachmentAssignments?: AttachmentAssignment[]
 }
 
-/** Throws an error for the first invalid part. */
 export function validatePreparedMaterialization(payload: PreparedMaterialization): void {
   assertMatches(listsSchema, payload, 'Analysis materialization payload is invalid')
   const { newThreads, curation, moments, core, historicalRelations = [], attachmentAssignments = [] } = payload
@@ -90,8 +89,8 @@ export function validatePreparedMaterialization(payload: PreparedMaterialization
 }
 
 /**
- * Validates a payload with `core`. It can contain threads with their profiles, but no data that later stages determine,
- * such as quotes.
+ * Validates a payload from the first stage of the analysis, which has a `core`. It may contain threads with their
+ * profiles, but nothing that later stages determine, such as quotes.
  */
 function validateCore(payload: PreparedMaterialization, core: NonNullable<PreparedMaterialization['core']>) {
   const { newThreads, curation, moments, attachmentAssignments = [] } = payload

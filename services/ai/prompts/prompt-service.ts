@@ -9,7 +9,7 @@ import { defaultPromptRegistry } from './registry.ts'
 
 export interface PromptDefinition {
   name: string
-  /** Increased with every change of the text. */
+  /** Increase this whenever you change the text. */
   version: number
   systemTemplate: string
   userTemplate?: string
@@ -47,7 +47,6 @@ export class PromptService {
   }
 }
 
-/** Returns the names of the variables in a template, without duplicates. */
 export function extractTemplateVariables(template: string): string[] {
   const names = Array.from(template.matchAll(TEMPLATE_TAG), ([, unescaped, escaped]) => unescaped ?? escaped ?? '')
   return [...new Set(names)]
