@@ -13,7 +13,6 @@ export interface BridgeEnvironment {
   /** The operating system, as in Node.js's `process.platform`. */
   platform: string
   isDev: boolean
-  /** The publishable key of the local backend, or null if none is set. */
   localSupabasePublishableKey: string | null
 }
 

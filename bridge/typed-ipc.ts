@@ -33,8 +33,8 @@ export interface TypedIpc {
     argumentCount: ArgumentCount<Request<Channel>>,
   ): Request<Channel>
   /**
-   * Returns the request methods for all channels that begin with `prefix`. `argumentCounts` contains each method's name,
-   * which is the rest of its channel, and the number of arguments that it sends.
+   * Returns an object with a request method for each channel that begins with `prefix`. The keys of `argumentCounts`
+   * are the channel names without the prefix, and the values are the numbers of arguments to send.
    */
   requestMethodsWithArgs<Prefix extends string>(
     prefix: Prefix,

@@ -24,7 +24,9 @@ export interface AppCapabilities {
 
 type AvailabilityReason = 'ok' | 'offline' | 'supabase_unavailable'
 
-/** Progress of the one-time update that re-encrypts older data in the current format. */
+/**
+ * Progress of the journal update: the first sync on a device, which also re-encrypts older data in the current format.
+ */
 export interface JournalUpdate {
   status: 'pending' | 'running' | 'deferred' | 'error' | 'complete'
   /** Records checked so far. */

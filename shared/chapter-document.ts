@@ -47,7 +47,7 @@ export const chapterFigureSchema = z
     value: limitedText(80),
     label: limitedText(160),
     sourceKey,
-    /** The sentence of the journal that contains a reported number. */
+    /** The sentence of the journal that contains the number. Null if the program has counted the entries itself. */
     evidence: limitedText(500).nullable(),
   })
   .refine(isValidFigure, {

@@ -40,7 +40,7 @@ export interface CitationAnchorMarker {
   anchor: string
 }
 
-/** Returns the markers that have an anchor, in the order of the text. */
+/** Returns the citation markers with linked words, such as `[the lake](citation:S3)`, in the order of the text. */
 export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
   const markers = Array.from(text.matchAll(CITATION_LINK_PATTERN), ({ 1: anchor = '', 2: key = '', index }) => {
     return { key, anchor: anchor.trim(), index }
@@ -56,7 +56,7 @@ export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
   return validMarkers.sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
 }
 
-/** Returns the keys of all markers in a text, with or without an anchor. */
+/** Returns the keys of all citation markers in a text, even of those without linked words, such as `[[S3]]`. */
 export function getCitationMarkerKeys(text: string): Set<string> {
   const keysWithoutAnchor = [...text.matchAll(LEGACY_CITATION_MARKER_PATTERN)].map(([, key = '']) => key)
   return new Set([...getCitationAnchorMarkers(text).map(({ key }) => key), ...keysWithoutAnchor])
@@ -130,9 +130,9 @@ export function citationContentToPlainText(text: string): string {
 const MAX_REPAIRED_CITATION_WORDS = 12
 const MAX_REPAIRED_CITATION_LENGTH = 180
 /**
- * The beginning of a clause: the punctuation before it and the spaces after this. Punctuation in the URL of a link
- * doesn't count. A URL is only recognised up to 500 characters, or a text with thousands of full stops would take
- * seconds.
+ * Matches what comes before a clause: a punctuation mark, or the beginning of the text, with the spaces after it.
+ * Punctuation in the URL of a link doesn't count. Only the first 500 characters of a URL are checked, because a text
+ * with thousands of full stops would otherwise take seconds.
  */
 const CLAUSE_START = String.raw`(?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*`
 const CLAUSE = String.raw`(?=[^\s.!?;:,])[^.!?;:,\n]*?\S`
@@ -142,8 +142,8 @@ const BARE_CITATION_REFERENCE_PATTERN = new RegExp(
   'g',
 )
 /**
- * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them. Other spaces before punctuation
- * are kept, because they belong to the text: French has a space before a colon, and ".NET" begins with a full stop.
+ * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them: "home [S1]." becomes "home." The
+ * space after them is kept, even before punctuation: French has a space before "!", and ".NET" begins with a full stop.
  */
 const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
 
@@ -168,7 +168,10 @@ export function repairBareCitationReferences(text: string, citations: CitationKe
   return textWithBareKeys.replace(BARE_CITATION_REFERENCE_PATTERN, addAnchor).replace(BARE_CITATION_GROUP_PATTERN, '')
 }
 
-/** Returns where the anchor begins. It consists of the last words of the clause, and its length is limited. */
+/**
+ * Returns the position in the clause where the new link begins. The link covers the last words of the clause, up to a
+ * maximum length.
+ */
 function getRepairedCitationAnchorStart(clause: string): number {
   const wordStarts = Array.from(clause.matchAll(/\S+/g), ({ index }) => index)
   const lastWordStarts = wordStarts.slice(-MAX_REPAIRED_CITATION_WORDS)

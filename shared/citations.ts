@@ -107,7 +107,6 @@ function parseReference(item: Record<string, unknown>): ReflectionCitationRefere
   return omitUndefined({ anchor, kind, excerpt, origin })
 }
 
-/** Looks only at the first `maxItems` items, and returns those that are objects. */
 function findObjects(input: unknown, maxItems: number): Record<string, unknown>[] {
   const items: unknown[] = Array.isArray(input) ? input.slice(0, maxItems) : []
   return items.filter((item) => typeof item === 'object' && item !== null) as Record<string, unknown>[]

@@ -46,7 +46,6 @@ interface InlineContent {
   text?: unknown
   /** The content of a link or of a table cell. */
   content?: unknown
-  /** The rows of a table. */
   rows?: { cells: unknown[] }[]
 }
 

@@ -34,7 +34,10 @@ export function parseEntryContent(content: string | null): EntryBlock[] {
   return blocks.filter(isBlock)
 }
 
-/** Returns the ids of all uploaded images in the blocks. Images without a URL or with another URL have no id. */
+/**
+ * Returns the ids of all uploaded images in the blocks. Leaves out images without a URL, or with a URL from outside the
+ * journal.
+ */
 export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
   return new Set(getEntryAttachmentReferences(blocks).map(({ id }) => id))
 }

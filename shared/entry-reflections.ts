@@ -1,5 +1,6 @@
 /**
- * Reads what older reflections on an entry have stored. Other devices and versions wrote it, so each field is checked.
+ * Parses the data that earlier versions of the program have stored with reflections on an entry. Another device may
+ * have written it, so each field is checked.
  */
 
 import type { EntryReflectionAnchorContext } from './chats.ts'
@@ -61,15 +62,15 @@ const isFingerprintList = (value: unknown): value is Fingerprint[] =>
   Array.isArray(value) && value.every((item) => isText(item?.id) && isText(item?.fingerprint))
 
 export interface EntryReflectionTrigger {
-  /** Null if the first line doesn't end with a date. */
+  /** Null if the first line of the message doesn't end with a date. */
   entryDate: DayKey | null
   focusedMarkdown: string
   fullMarkdown: string
 }
 
 /**
- * Parses the first message of an older reflection on an entry, which contains the entry. Returns null for other
- * messages.
+ * Parses the first message of a reflection on an entry, as earlier versions of the program wrote it: with the text of
+ * the entry. Returns null for other messages.
  */
 export function parseEntryReflectionTriggerContent(content: string): EntryReflectionTrigger | null {
   const focusedMarkdown = readElement(content, 'focused_writing')
@@ -81,8 +82,9 @@ export function parseEntryReflectionTriggerContent(content: string): EntryReflec
 }
 
 /**
- * Replaces the part of the entry that such a message asks about. The text is escaped, so it can contain tags. A
- * function returns it to `replace`, because in a string "$&" would have a special meaning.
+ * Replaces the part of the entry that the user asked about, in the first message of an older reflection. Tags in the
+ * new text are escaped. `replace` gets the new text from a function, because "$&" would have a special meaning in a
+ * string.
  */
 export function replaceFocusedWriting(content: string, focusedMarkdown: string): string {
   const json = JSON.stringify(focusedMarkdown).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e')

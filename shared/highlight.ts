@@ -82,8 +82,8 @@ const removeAccents = (character: string) => {
 }
 
 /**
- * The accents of Latin, Greek, Cyrillic, Hebrew and Arabic. Unicode has the same kind of characters in later scripts,
- * such as Hindi. But there they are vowels, and without them it would be another word.
+ * Matches the accents of Latin, Greek, Cyrillic, Hebrew and Arabic. In most other scripts, such as that of Hindi,
+ * `\p{M}` also matches vowels. They are excluded, because a word without its vowels would be another word.
  */
 const ACCENTS = /(?![\u0700-\uffff])\p{M}/gu
 

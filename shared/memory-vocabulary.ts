@@ -8,7 +8,10 @@ import { z } from 'zod'
 export const ThreadTypeEnum = z.enum(['HEALTH', 'RELATIONSHIP', 'WORK', 'INTEREST'])
 export type ThreadType = z.infer<typeof ThreadTypeEnum>
 
-/** The significance of older moments. Newer moments have a score from 0 to 1 instead. */
+/**
+ * How significant a moment is, in the categories of earlier versions of the program. The current version uses a score
+ * from 0 to 1.
+ */
 export const MOMENT_SIGNIFICANCE_VALUES = ['low', 'medium', 'high'] as const
 export const MomentSignificanceEnum = z.enum(MOMENT_SIGNIFICANCE_VALUES)
 export type MomentSignificance = z.infer<typeof MomentSignificanceEnum>

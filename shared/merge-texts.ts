@@ -12,8 +12,9 @@ type BlocksById = Map<string, EntryBlock>
 type Values = Record<string, unknown>
 
 /**
- * The values of a block that the user has written or chosen. If both versions changed one of them, and neither
- * continues the other, the merged text contains both blocks.
+ * The values of a block that the user has written or chosen. If the two texts have changed the same value in different
+ * ways, the merged text contains both versions of the block, unless one version only adds words to the end of the
+ * other.
  */
 const USER_CONTENT = ['content', 'url', 'caption', 'checked']
 
@@ -66,8 +67,8 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
   }
 
   /**
-   * Returns the blocks to insert for a block of the older text. If the newer text contains the block as well, this is
-   * only its copy, if it has one.
+   * Returns the blocks to insert for a block of the older text. If the newer text has this block as well, the older
+   * version is only inserted if the two versions couldn't be merged. It is then a copy with its own id.
    */
   function findAddedBlocks(block: EntryBlock): EntryBlock[] {
     const id = idOf(block)
@@ -85,7 +86,7 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
 function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById) {
   const mergedBlocks: BlocksById = new Map()
   const copyIds = new Map<string, string>()
-  /** For each original id, the ids under which the merged text contains the block and its copies. */
+  /** Maps the original id of a block to the ids of all its versions in the merged text: the block and its copies. */
   const versionIds = new Map<string, string[]>()
   function addBlock(block: EntryBlock) {
     mergedBlocks.set(idOf(block), block)
@@ -110,7 +111,8 @@ function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlo
   const onlyInNewer = findNewBlocks(newerBlocks, olderBlocks, commonBlocks)
   const onlyInOlder = findNewBlocks(olderBlocks, newerBlocks, commonBlocks)
   for (const block of [...onlyInNewer, ...copies, ...onlyInOlder]) {
-    // If two devices have merged the same texts, the merged text may already contain this version under another id.
+    // Another device may have merged the same two versions of a block before, and have given them other ids. So first
+    // check whether the merged text already contains this version.
     const merged = (versionIds.get(originalIdOf(idOf(block))) ?? [])
       .map((id) => mergeBlock(undefined, mergedBlocks.get(id) as EntryBlock, block))
       .find((mergedBlock) => mergedBlock !== null)
@@ -120,7 +122,10 @@ function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlo
   return { mergedBlocks, copyIds }
 }
 
-/** Returns the blocks that the other text doesn't have, except those that it has deleted. */
+/**
+ * Returns the blocks that only `text` has. Leaves out blocks that the other text has deleted, unless `text` has added
+ * something to them.
+ */
 function findNewBlocks(text: BlocksById, otherText: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
   const onlyInText = [...text.values()].filter((block) => !otherText.has(idOf(block)))
   return onlyInText.filter((block) => hasNewContent(block, commonBlocks.get(idOf(block))))

@@ -16,8 +16,9 @@ export interface ReasoningEffortOption {
 export interface ModelConfig {
   contextWindowTokens: number
   /**
-   * The limit of the AI service in tokens, if it is lower than the context window. It applies to one input with one
-   * question for decision models, and to one text for embedding models.
+   * The maximum number of tokens that the AI service accepts, if it is lower than the context window. For embedding
+   * models, it applies to each text. For decision models, which answer questions about a text, it applies to the text
+   * together with one question.
    */
   inputTokenLimit?: number
   /** Whether the user can choose the model for reflections. */

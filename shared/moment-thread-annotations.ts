@@ -1,8 +1,8 @@
 /**
- * Adds links to threads to the text of a moment. There are two sources for them:
+ * Adds links to threads to the text of a moment. The AI chooses the linked words in one of two ways:
  *
- * - Markers that the AI has written into the text, such as "[[T1|my sister]]". "T1" is the first thread of the moment.
- * - Words that the AI has chosen later in the finished text.
+ * - While it writes the text, with markers such as "[[T1|my sister]]". "T1" is the first thread of the moment.
+ * - In a later step, by choosing words of the finished text.
  */
 
 import type { Nodes } from 'mdast'
@@ -40,7 +40,7 @@ export function parseMarkerKeys(keys: string): string[] {
     .filter((key) => THREAD_REFERENCE_MARKER_KEY_PATTERN.test(key))
 }
 
-/** Reduces the markers in a text to their words. */
+/** Replaces markers such as "[[T1|my sister]]" by their words. */
 export function threadReferenceSyntaxToPlainText(text: string): string {
   return text
     .replace(THREAD_REFERENCE_MARKER_PATTERN, '$2')
@@ -98,7 +98,7 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
   }
 }
 
-/** Converts the markers in a text to links to the threads. */
+/** Converts the AI's markers for threads, such as "[[T1|my sister]]", to links to these threads. */
 export function materializeMomentThreadAnnotations(content: string, threadIdsByKey: Map<string, string>): string {
   const { content: contentWithMarkers } = sanitizeMomentThreadAnnotations(content, [...threadIdsByKey.keys()])
   if (!contentWithMarkers.includes('[[')) return contentWithMarkers
@@ -132,8 +132,8 @@ export function rangesOverlap(a: TextRange, b: TextRange): boolean {
 }
 
 /**
- * Adds a link to each thread at the first place where its words occur as plain text, outside of links, images and code.
- * Words without such a place don't become links, but are counted.
+ * Turns the first occurrence of each candidate's `anchorText` into a link to its thread. Only plain text can become a
+ * link, not text in links, images or code. Candidates that can't be linked are counted.
  */
 export function applyMaterializedMomentThreadAnnotationCandidates(
   content: string,

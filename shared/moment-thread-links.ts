@@ -70,7 +70,6 @@ export function createMomentThreadLink(text: string, threadIds: string[]): strin
   return href ? `[${escapeMarkdownLinkText(text)}](${href})` : text
 }
 
-/** Returns the ids of all threads that a text links to. */
 export function findLinkedThreadIds(markdown: string): string[] {
   const hrefs = Array.from(markdown.matchAll(MOMENT_THREAD_MARKDOWN_LINK_PATTERN), ([, , href = '']) => href)
   return hrefs.flatMap((href) => parseMomentThreadHref(href) ?? [])
@@ -82,6 +81,7 @@ export function isSameMomentText(a: string | null, b: string | null): boolean {
 }
 
 function textWithoutThreadLinks(markdown: string | null): string | null {
-  // The text of a link keeps its escapes when the link is removed, so compare both texts without escapes.
+  // The text of a link has additional backslashes, which stay when the link is removed. So compare both texts without
+  // backslashes.
   return markdown && removeEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

@@ -6,7 +6,6 @@ export function isMonthKey(value: unknown): value is MonthKey {
   return typeof value === 'string' && MONTH_KEY_PATTERN.test(value)
 }
 
-/** Returns the month of a time in the user's time zone. */
 export function getLocalMonthKey(date = new Date()): MonthKey {
   return toDayKey(date).slice(0, 'YYYY-MM'.length)
 }
@@ -16,7 +15,6 @@ export function isCompletedMonth(monthKey: unknown, now = new Date()): monthKey 
   return isMonthKey(monthKey) && monthKey < getLocalMonthKey(now)
 }
 
-/** Returns the first and the last day of a month. */
 export function getMonthDateBounds(monthKey: MonthKey): { fromDate: DayKey; toDate: DayKey } {
   if (!isMonthKey(monthKey)) throw new Error(`Invalid month key: ${monthKey}`)
   const [year = 0, month = 0] = monthKey.split('-').map(Number)

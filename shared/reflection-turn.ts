@@ -50,7 +50,7 @@ export interface ReflectionTurnSnapshot {
   model: string
   reasoningEffort: string
   status: 'submitted' | 'streaming' | 'completed' | 'aborted' | 'error'
-  /** Empty until the text of the reply is complete. */
+  /** The complete text of the reply. While the text is still growing, this is empty, and the text is in `activity`. */
   content: string
   citations: ReflectionCitation[]
   finishReason: string | null

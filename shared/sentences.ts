@@ -6,8 +6,8 @@
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
 /**
- * Names of months in English and German. Most other languages write them in lower case, and the segmenter never begins
- * a sentence with a lower-case letter.
+ * Names of months in English and German. Most other languages write months in lower case and need no list, because the
+ * segmenter never begins a sentence with a lower-case letter.
  */
 const MONTH =
   'January?|Jänner|February?|March|März|April|Ma[iy]|Jun[ei]|Jul[iy]|August|September|O[ck]tober|November|De[cz]ember'

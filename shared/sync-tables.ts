@@ -5,7 +5,6 @@ export interface SyncTableConfig {
   name: SyncedTable
   /** The tables that must be pulled before this one. They come earlier in the list. */
   dependencies: SyncedTable[]
-  /** The columns to request from the backend. */
   pullColumns: string
 }
 
@@ -91,7 +90,10 @@ export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
 export const OTHER_KEYS: {
   [Table in SyncedTable]?: {
     columns: string[]
-    /** Deleted rows count as well, because the program restores them instead of creating new ones. */
+    /**
+     * Whether a deleted row also prevents a second row with the same values. The program restores such a row instead of
+     * creating a new one.
+     */
     alsoDeleted?: true
   }
 } = {

@@ -9,7 +9,6 @@ export interface SynthesisPeriod {
   key: MonthKey
 }
 
-/** Returns the period as a string, which can be compared and used as a key. */
 export function synthesisPeriodJobKey({ kind, key }: SynthesisPeriod): string {
   return `${kind}:${key}`
 }

@@ -33,7 +33,10 @@ let firstSyncChecker = () => true
 
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let serviceStatusInitialized = false
-/** True until the window reports the session, or each start would briefly show "sign in again". */
+/**
+ * True until the window has reported whether the user is signed in. Otherwise, each start would briefly show "sign in
+ * again".
+ */
 let hasValidSession = true
 let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
 let lastBroadcastState = buildStateData(currentState)

@@ -7,7 +7,7 @@ export interface AppStateInputs {
   /** Whether the journal is unlocked and its database is ready. */
   journalOpen: boolean
   hasValidSession: boolean
-  /** The state of the first sync on this device, which is called the journal update. */
+  /** The state of the journal update: the first sync on this device, which also re-encrypts older data. */
   journalUpdate: JournalUpdate['status']
   service: ServiceStatus
   /** False until the first check of the services. `service` has no meaning until then. */
@@ -39,7 +39,6 @@ function findServiceProblem({ hasInternet, isSupabaseAvailable }: ServiceStatus)
   return isSupabaseAvailable ? null : 'BLOCKED_REQUIRES_SERVER'
 }
 
-/** Whether the journal update must wait, because the backend is unreachable or the session ended during the update. */
 export function mustDeferJournalUpdate(inputs: AppStateInputs): boolean {
   if (!inputs.journalOpen || inputs.journalUpdate === 'complete') return false
   const isServiceLost = inputs.serviceChecked && findServiceProblem(inputs.service) !== null

@@ -11,10 +11,7 @@ const INITIAL_STATE = { status: 'pending', processed: 0 } as const
 
 let journalUserId: string | null = null
 let state: { status: UpdateStatus; processed: number } = INITIAL_STATE
-/**
- * Whether the journal update is deferred because the backend or the session was lost, and not because the user chose
- * to.
- */
+/** Whether the journal update was deferred because the backend or the session was lost, and not by the user. */
 let isInterrupted = false
 
 /** Returns the progress for this user. If it belongs to another user, it is reset first. */

@@ -8,7 +8,7 @@ import { writeFileAtomically } from '../atomic-file.ts'
 import { getOnboardingCachePath } from '../paths.ts'
 
 export interface OnboardingCache {
-  /** The current step. The window decides it, usually from `ONBOARDING_STEPS`. */
+  /** The current step, as the window has reported it. It should be one of `ONBOARDING_STEPS`, but isn't checked. */
   step: string
   user_id: string
   email: string

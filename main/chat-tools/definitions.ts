@@ -44,7 +44,9 @@ export type MomentSearchCounter =
 
 export const FIND_THREADS_LIMITS = { default: 12, max: 30 } as const
 
-/** Lower limits for the curator, the analysis step that looks for new threads. */
+/**
+ * The curator is the analysis step that looks for new threads. It gets fewer results than other callers of the tools.
+ */
 export const CURATOR_TOOL_POLICY = {
   findMomentsDefaultLimit: 8,
   findMomentsMaxLimit: 15,
@@ -161,8 +163,8 @@ const MEMORY_READ_TOOL_NAMES: ReadonlySet<string> = new Set<JournalToolName>([
 ])
 
 /**
- * Returns the tools that the curator may use, with the limits of `CURATOR_TOOL_POLICY`. It can read moments and
- * threads, but no entries or chapters.
+ * Returns the tools for the curator, the analysis step that looks for new threads. It can read moments and threads, but
+ * no entries or chapters.
  */
 export function getCuratorMemoryTools(): ToolDefinition[] {
   const memoryTools = JOURNAL_TOOLS.filter((tool) => MEMORY_READ_TOOL_NAMES.has(tool.function.name))

@@ -27,7 +27,6 @@ const EVIDENCE_PRIORITY: Record<EvidenceOrigin, number> = {
 
 const QUOTE_MARKS = ['""', "''", '“”', '‘’']
 
-/** Returns a reference of the kind "exact_quote" if a source contains the text, and otherwise of the kind "reference". */
 export function buildReference(anchor: string, candidates: EvidenceCandidate[]): ReflectionCitationReference {
   const quote = stripWrappingQuotes(anchor)
   const source = findSourceWithQuote(quote, candidates)

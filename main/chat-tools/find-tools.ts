@@ -248,7 +248,6 @@ function formatThreadForModel(thread: CitableThread & Pick<ThreadRow, 'summary'>
   return { id, citation_key: citation.key, name, type, summary }
 }
 
-/** Returns an object with the lines under the keys "1", "2" and so on. */
 const toNumberedMap = (lines: string[]) => Object.fromEntries(lines.map((line, index) => [index + 1, line]))
 
 /** Calls the caller's `onRetrieval` callback. An error in the callback must not make the tool fail. */

@@ -38,7 +38,7 @@ export interface JournalToolContext {
    * If true, the tool fails when one of its search methods fails. Otherwise it returns the results of the other method.
    */
   strictRetrieval?: boolean
-  /** Applies the limits of `CURATOR_TOOL_POLICY`. */
+  /** Set by the curator, the analysis step that looks for new threads. It gets fewer results than other callers. */
   retrievalProfile?: 'curator'
   onRetrieval?: (event: RetrievalTelemetryEvent) => void
 }

@@ -58,8 +58,8 @@ export async function searchMomentsByQuery(
   const queryVector = canSearchByMeaning
     ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
     : null
-  // This first pause is too short for other events, because it directly follows a network response. The later pauses
-  // let them run.
+  // A pause right after a network response ends before other events are handled. This extra pause makes sure that the
+  // next one, between the slow steps, is long enough.
   await yieldToEventLoop()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)

@@ -42,7 +42,9 @@ export interface HistoryRequest {
   chatId: string
   model: string
   systemPrompt: string
-  /** The journal text that the user has selected. It is sent instead of the message that links to it. */
+  /**
+   * The user's message, together with the journal records that it links to. It is sent instead of the stored message.
+   */
   selectedContext?: { messageId: string; text: string }
   signal: AbortSignal
   onCompactionStart?: () => void
@@ -149,7 +151,9 @@ interface PreparedMessage {
   id: string
   role: ChatMessageRecord['role']
   text: string
-  /** The journal text that the user has selected. The model gets it instead of `text`. */
+  /**
+   * The message together with the journal records that it links to. If present, the model gets it instead of `text`.
+   */
   selectedContext?: string
 }
 
@@ -225,19 +229,19 @@ function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
  * Returns the oldest exchanges, which will be replaced by the summary.
  *
  * - The newest exchange is kept whenever it fits into `availableTokens`.
- * - Exchanges before it are kept up to a lower limit.
+ * - Earlier exchanges are only kept while all kept exchanges together stay within a smaller limit.
  * - The oldest exchange is always summarised. Otherwise the request would not get shorter.
  */
 async function selectExchangesToSummarize(
   exchanges: PreparedMessage[][],
   availableTokens: number,
 ): Promise<PreparedMessage[][]> {
-  const lowerLimit = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
+  const reducedLimit = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
   let keptCount = 0
   let keptTokens = 0
   for (const exchange of exchanges.slice(1).reverse()) {
     keptTokens += await countRequestTokens({ messages: toModelMessages(exchange) }, availableTokens)
-    const limit = keptCount === 0 ? availableTokens : lowerLimit
+    const limit = keptCount === 0 ? availableTokens : reducedLimit
     if (keptTokens > limit) break
     keptCount += 1
   }

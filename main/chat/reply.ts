@@ -252,7 +252,6 @@ function normalizeToolCallForHistory(call: ChatToolCall) {
   }
 }
 
-/** Returns null if the text isn't a JSON object. */
 function parseJsonObject(json: string): object | null {
   try {
     const value: unknown = JSON.parse(json)
@@ -262,7 +261,6 @@ function parseJsonObject(json: string): object | null {
   }
 }
 
-/** Runs the tool calls one after another, in the order that the model has chosen. */
 async function runTools(
   toolCalls: ChatToolCall[],
   registry: CitationRegistry,

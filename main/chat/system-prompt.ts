@@ -46,7 +46,6 @@ export function buildJournalSystemPrompt(
 const formatCurrentDate = (now: Date) =>
   `Today is ${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${toDayKey(now)}.`
 
-/** Returns a section of a prompt: a heading with a list of rules. */
 export const promptList = (heading: string, rules: string[]) =>
   [heading, ...rules.map((rule) => `- ${rule}`)].join('\n')
 const numberedPromptSection = (heading: string, rules: string[]) =>

@@ -19,8 +19,9 @@ import {
 const log = createLogger('ChatIPC')
 
 /**
- * These handlers validate their arguments first, even while the journal is locked. Each handler that reads the journal
- * must therefore check that it is unlocked. For replies, the turn manager does this.
+ * These handlers are also called while the journal is locked, so that invalid arguments always cause the same error.
+ * Each handler that reads the journal must therefore check for itself that it is unlocked. For replies, the turn
+ * manager does this.
  */
 export function registerChatHandlers(): void {
   const turns = getReflectionTurnManager()

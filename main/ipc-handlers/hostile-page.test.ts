@@ -22,7 +22,7 @@ publishBridge(
   (_name, api) => callAll(api),
   { platform: 'linux', isDev: true, localSupabasePublishableKey: null },
 )
-// A page may always quit the program, delete all data and lock the journal.
+// Leave out these requests: any page may quit the program, delete all data and lock the journal.
 for (const channel of ['app:request-quit', 'app-state:clear-all-data', 'crypto:lock']) requests.delete(channel)
 // Requests that delete data come last, so that the others find something to return.
 const deletesData = (channel: string) => /delete|reset|finish|demo/i.test(channel)
@@ -165,7 +165,7 @@ test.each([
   expect([...findChannelsReturning('No handler for')]).toEqual([])
   const channelsWithSecret = findChannelsReturning(SECRET)
   if (isLocked) expect([...channelsWithSecret]).toEqual([])
-  // With fewer channels, this test would no longer reach the journal's text.
+  // Make sure that this test reaches the journal's text while the journal is unlocked.
   else expect(channelsWithSecret.size).toBeGreaterThanOrEqual(30)
   expect(log.filter((record) => record.includes(SECRET))).toEqual([])
   expect(({} as { isPolluted?: boolean }).isPolluted).toBeUndefined()

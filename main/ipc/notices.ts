@@ -37,7 +37,6 @@ export function notifyWindows<Channel extends NoticeChannel>(
   return notifiedCount
 }
 
-/** Sends a notice to one window. */
 export function notifyWindow<Channel extends NoticeChannel>(
   window: NoticeTarget,
   channel: Channel,

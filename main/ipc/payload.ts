@@ -3,7 +3,7 @@ import { createLogger } from '#services/logging/logger.ts'
 
 const log = createLogger('IPC:Validation')
 
-/** Only the message of this error is sent to the window. */
+/** Thrown if a window has sent invalid arguments. The window gets only the `message`, not the `issues`. */
 export class IpcValidationError extends Error {
   override readonly name = 'IpcValidationError'
 

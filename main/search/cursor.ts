@@ -29,7 +29,6 @@ export function decodeSearchCursor(text: string | null | undefined, sort: Search
   return { relevanceRank, relevanceScore, date, kind, id }
 }
 
-/** Returns null if the text isn't a valid cursor. */
 function parseCursor(text: string): z.infer<typeof cursorSchema> | null {
   try {
     const json = Buffer.from(text, 'base64url').toString()

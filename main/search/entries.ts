@@ -35,15 +35,18 @@ function getDaysToSearch(request: SearchRequest): DayKey[] {
     )
     .pluck()
     .all(request)
-  // Sorted by relevance, other kinds of matches come before the entries. If the previous page ended with one of them,
-  // no entry has been shown yet.
+  // If the results are sorted by relevance, matching names, moments and messages come before the entries. If the
+  // previous page ended with one of these, no entry has been shown yet.
   const wereEntriesShown = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
   if (!wereEntriesShown) return days
   const lastShownDay = after.date.slice(0, 'YYYY-MM-DD'.length)
   return days.filter((day) => (sort === 'oldest' ? day >= lastShownDay : day <= lastShownDay))
 }
 
-/** Returns whether the page is full and none of the remaining entries can be on it. These begin with `nextDay`. */
+/**
+ * Returns whether the page is full and no entry that is still to be searched can be on it. `nextDay` is the day of the
+ * next such entry.
+ */
 function isPageComplete(hits: SearchHit[], nextDay: DayKey, request: SearchRequest): boolean {
   const lastHit = selectPageHits(hits, request)[request.count - 1]
   if (!lastHit) return false

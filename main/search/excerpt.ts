@@ -2,7 +2,6 @@ import { sliceText } from '#shared/cut-text.ts'
 import { findHighlightRanges } from '#shared/highlight.ts'
 
 const SEARCH_EXCERPT_LENGTH = 180
-/** Number of characters that are shown before the first match. */
 const CHARS_BEFORE_MATCH = 56
 
 /** Returns a short part of the text in one line, with the first word that matches the search term. */

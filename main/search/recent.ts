@@ -17,7 +17,6 @@ export function listByDate(kind: SearchHit['kind'], request: SearchRequest): Sea
     .map(({ id, date }) => ({ kind, id, date, relevanceRank: 0, relevanceScore: 0 }))
 }
 
-/** Returns the table of a kind, its column for the date, and the condition for its records. */
 function getRecordSource(
   kind: SearchHit['kind'],
   request: SearchRequest,
@@ -38,7 +37,7 @@ function getRecordSource(
 /** A text that is sorted after every id. */
 const MAX_ID = '\uffff'
 
-/** Returns the date and id after which the records of this kind continue on the requested page. */
+/** Returns the date and id up to which earlier pages have listed this kind of record, or null for the first page. */
 function getLastShownPosition(
   { after }: SearchRequest,
   kind: SearchHit['kind'],
@@ -46,8 +45,8 @@ function getLastShownPosition(
   if (!after) return null
   const afterDate = after.date
   if (kind === after.kind) return { afterDate, afterId: after.id }
-  // Results with the same date are sorted by kind. Of this date, earlier pages have shown either all records of this
-  // kind or none.
+  // Results with the same date are sorted by kind. So for the date of the last result, the earlier pages contained
+  // either all records of this kind or none.
   const wereShown = kind < after.kind
   return { afterDate, afterId: wereShown ? MAX_ID : '' }
 }

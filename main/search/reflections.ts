@@ -2,7 +2,6 @@ import { getDatabase } from '../db/connection.ts'
 import { buildFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
 import { dateScopeSql, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
-/** SQL condition for the messages of the user and the AI. */
 export const IS_MESSAGE = "deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')"
 
 export const IS_REFLECTION = "chats.deleted_at is null and kind in ('reflection', 'entry_reflection')"
@@ -91,7 +90,6 @@ function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> 
   return bestMessages
 }
 
-/** Returns the given ids without those of deleted reflections. */
 function filterExistingReflections(ids: string[]): Set<string> {
   const existingIds = getDatabase()
     .prepare<[string], string>(`select id from chats where id in (select value from json_each(?)) and ${IS_REFLECTION}`)

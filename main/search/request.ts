@@ -45,12 +45,11 @@ export interface SearchRequest {
 /**
  * The rank of a result, by what has matched. 0 is the best rank.
  *
- * `name` also stands for the titles of reflections. These come before threads whose name only contains the search term,
- * because their scores are negative.
+ * `name` is the rank for names of threads and titles of reflections. Their scores put a thread whose name is exactly
+ * the search term first, then the reflections, and then the other threads.
  */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 
-/** Returns a negative number if `a` comes before `b` in the results. */
 export function compareHits(a: SearchPosition, b: SearchPosition, sort: SearchSort): number {
   if (sort === 'relevance') {
     const byRelevance =
@@ -66,7 +65,6 @@ function compareValues<Value extends string | number>(a: Value, b: Value): numbe
   return a > b ? 1 : 0
 }
 
-/** Sorts the results and returns those of the requested page. */
 export function selectPageHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
   const notYetShown = after ? hits.filter((hit) => compareHits(hit, after, sort) > 0) : hits
   return notYetShown.sort((a, b) => compareHits(a, b, sort)).slice(0, count)

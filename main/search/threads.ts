@@ -30,7 +30,7 @@ export function findMatchingThreads(
 }
 
 /**
- * A thread with exactly this name comes before all reflections whose title contains it. Users who type "Jonas" look for
- * Jonas, and not for one of many reflections about him.
+ * A thread whose name is exactly the search term comes before all reflections whose title contains the term. Users who
+ * type "Jonas" look for Jonas, and not for one of many reflections about him.
  */
 const EXACT_NAME_SCORE = Number.MIN_SAFE_INTEGER

@@ -103,8 +103,8 @@ export class SessionTokenService {
    */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    // Also request a new token if a failed refresh has removed the old one. If this computer's clock is slow, the
-    // window wouldn't send a new one by itself for hours.
+    // Also request a new token if a failed refresh has removed the old one. The window sends one by itself only when
+    // the old one expires by this computer's clock. If that clock is slow, this can take hours.
     const needsRefresh = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
     if (!needsRefresh) return token
     const outcome = await this.refresh()
@@ -115,7 +115,6 @@ export class SessionTokenService {
     return this.#expiresWithin(token, 0)
   }
 
-  /** A token without an expiry time never expires. */
   #expiresWithin(token: string, seconds: number): boolean {
     const { expiresAt } = readTokenClaims(token)
     return expiresAt !== null && Date.now() - this.#clockAheadMs >= (expiresAt - seconds) * 1000

@@ -37,7 +37,7 @@ export interface ChatRequests {
   ) => Pick<ChatRow, 'id' | 'journal_memory_enabled' | 'updated_at'>
   'db:chats:bumpUpdatedAt': (id: string) => { success: true }
   'db:chats:delete': (id: string) => { success: true }
-  /** Returns the unsent text for a new reflection that hasn't begun yet. */
+  /** Returns the question that the user has typed for a new reflection, but not sent. */
   'db:chats:getNewChatDraft': () => string
   'db:chats:saveNewChatDraft': (text: string) => void
 }
@@ -83,7 +83,7 @@ export interface EntryReflectionRequests {
     prompt: string
   }) => { reflection: EntryReflectionListItem; promptMessageId: string }
   'db:entryReflections:delete': (id: string) => { success: boolean }
-  /** Returns the unsent questions about a day whose reflections haven't begun yet. */
+  /** Returns the questions about a day that the user has typed, but not sent. Each of them would begin a reflection. */
   'db:entryReflections:listUnsent': (day: DayKey) => UnsentQuestionRow[]
   'db:entryReflections:saveUnsent': (question: UnsentQuestionRow) => void
 }

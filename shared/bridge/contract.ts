@@ -54,7 +54,10 @@ export interface Requests
 /** Messages from a window to the main process. They get no response. */
 export interface Messages extends SyncMessages, SessionMessages, ShellMessages {}
 
-/** Notices from the main process to the windows. Each channel has the type of its listeners. */
+/**
+ * Notices from the main process to the windows. The keys are the channel names, and the values are the types of the
+ * listeners.
+ */
 export interface Notices
   extends AppStateNotices,
     ChangeLogNotices,

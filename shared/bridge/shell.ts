@@ -4,7 +4,8 @@ import type { WindowState } from '../window-state.ts'
 export interface ShellRequests {
   'shell:openExternal': (url: string) => void
   /**
-   * Returns the document with which the user can verify the AI service. Its format is that of the AI proxy's client.
+   * Returns the proof of which program the AI service runs (attestation). The service's client library defines its
+   * format.
    */
   'shell:getAiVerificationDocument': () => unknown
   'shell:exportJournalMarkdownArchive': () => MarkdownExportResult

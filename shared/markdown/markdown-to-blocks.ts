@@ -77,7 +77,8 @@ function toContentAndChildren(nodes: Nodes[], source: Source): { content: Inline
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   const { content, children } = toContentAndChildren(item.children, source)
   const hasCheckBox = typeof item.checked === 'boolean'
-  // As a literal type, "listItem" only affects the check box, which then stays text.
+  // If `literalTypes` contains "listItem", only the check box stays text ("[x]" or "[ ]"). The rest of the item is
+  // converted.
   if (hasCheckBox && !source.literalTypes.includes('listItem')) {
     return { type: 'checkListItem', props: { checked: item.checked }, content, children }
   }
@@ -94,7 +95,6 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
 const hasConsecutiveNumbers = ({ start, children }: List) =>
   children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
 
-/** Converts each item of a list to a paragraph that begins with the item's number. */
 function toNumberedParagraphs(list: List, source: Source): EntryBlock[] {
   return list.children.flatMap((item) => {
     const { content, children } = toContentAndChildren(item.children, source)

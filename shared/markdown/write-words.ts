@@ -69,7 +69,10 @@ function flattenContent(content: unknown): InlineText {
   return inline
 }
 
-/** Returns the text with backslashes, the delimiters of styles, the Markdown of the placeholders, and line breaks. */
+/**
+ * Converts the text to Markdown: inserts backslashes and the delimiters of styles, and replaces the placeholders and
+ * line breaks by their Markdown.
+ */
 function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context): string {
   const { text, placeholders, styledRanges, urls } = inline
   const delimiters = getDelimitersByOffset(styledRanges)
@@ -151,7 +154,7 @@ function addCode(inline: InlineText, code: string): void {
   for (const [index, line] of code.split('\n').entries()) {
     if (index > 0) inline.text += '\n'
     if (!line) continue
-    // The backticks around the code must be more than any in the code itself.
+    // Use one backtick more than the longest run of backticks in the code. Otherwise that run would end the code.
     const backticksInCode = line.match(/`+/g) ?? []
     const fence = '`'.repeat(Math.max(0, ...backticksInCode.map(({ length }) => length)) + 1)
     const padding = /^`|`$|^ .* $/.test(line) ? ' ' : ''
@@ -209,8 +212,8 @@ function nestRanges(ranges: StyledRange[]): StyledRange[] {
 const URL_PATTERN = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?:\.[a-z\d-]+)+[^\s\ufffc]*/gi
 
 /**
- * Shortens a range of bold text, for example, that begins or ends in the middle of a URL. Markdown can't format a part
- * of a URL.
+ * Shortens a formatted range, such as bold text, if it begins or ends in the middle of a URL. Markdown can't format a
+ * part of a URL.
  */
 function excludePartialUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
   const findUrlAround = (offset: number) => urls.find((url) => url.start < offset && offset < url.end)
@@ -293,7 +296,8 @@ function findPairedSyntax(textWithoutUrls: string, { text, styledRanges, placeho
       urls.some(({ end }) => text.charAt(end - 1) === character) ||
       (character === '`' && placeholders.size + offsets.length > 1)
     if (isAlreadySyntax) return offsets
-    // A line break counts as text here, because it is written with a backslash.
+    // A character only begins a pair if no space follows it. A line break doesn't count as a space, because it is
+    // written with a backslash.
     const opening = offsets.filter((offset) => /[\S\n]/.test(textWithoutUrls.charAt(offset + 1)))
     const closing = offsets.filter((offset) => /\S/.test(textWithoutUrls.charAt(offset - 1)))
     const firstOpening = opening[0] ?? Number.POSITIVE_INFINITY

@@ -31,7 +31,8 @@ export function registerChatMessagesHandlers(): void {
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
-  // These handlers validate their arguments first, even while the journal is locked. `requireReadableChat` then throws.
+  // These handlers are also called while the journal is locked, so that an invalid chat id always causes the same
+  // error. If the id is valid, `requireReadableChat` checks that the journal is unlocked.
   handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')

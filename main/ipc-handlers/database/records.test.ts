@@ -45,7 +45,7 @@ useTestJournal()
 
 test.each([
   ['closed', closeDatabase],
-  // The database is still open then, as a running sync cycle needs it.
+  // A locked journal's database can still be open, because a running sync cycle needs it.
   ['locked', clearDEK],
 ])("a journal that is %s can't be read or changed", async (_case, closeOrLock) => {
   closeOrLock()
