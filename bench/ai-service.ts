@@ -1,13 +1,15 @@
-/** The local AI service in a process of its own, as it has for everyone who starts the application. */
+/**
+ * Runs the local AI service in its own process, as `./orvale start` does. So its work doesn't count as the program's.
+ */
 
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { startAiProxy } from '#dev/ai-proxy/server.ts'
 
-/** What holds these words is answered with nothing. */
-export const ANSWERED_AT_ONCE = 'Only the way there and back counts.'
+/** A request that contains this text gets an empty response at once. */
+export const EMPTY_RESPONSE_MARKER = 'Only the way there and back counts.'
 
-export async function startService(): Promise<{ url: string; stop: () => void }> {
+export async function startAiService(): Promise<{ url: string; stop: () => void }> {
   const service = fork(import.meta.filename)
   const [url] = await once(service, 'message')
   return { url, stop: () => void service.kill() }
@@ -15,6 +17,6 @@ export async function startService(): Promise<{ url: string; stop: () => void }>
 
 if (process.argv[1] === import.meta.filename) {
   const service = await startAiProxy({ port: 0 })
-  service.disturb({ holding: ANSWERED_AT_ONCE, body: {} })
+  service.disturb({ holding: EMPTY_RESPONSE_MARKER, body: {} })
   process.send?.(service.url)
 }

@@ -1,4 +1,4 @@
-import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { outlineCatalog } from '#main/analysis/catalog-room.ts'
 import { selectDiscoveryBatch } from '#main/analysis/thread-discovery.ts'
 import { getDatabase } from '#main/db/connection.ts'
@@ -7,50 +7,67 @@ import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import type { AnalysisCheckpoint } from '#main/db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '#main/db-ops/thread-catalog.ts'
 import { findDueThreadProfiles, readThreadProfileSource } from '#main/db-ops/thread-profiles.ts'
-import { type Figure, time } from './figures.ts'
+import { type Measurement, medianTime } from './measurement.ts'
 
-export function figures(): Figure[] {
+export function measure(): Measurement[] {
   const close = openTenYearJournal()
   try {
-    return [...afterEachSave(), ...duringAnalysis()]
+    return [...measureAfterSave(), ...measureDuringAnalysis()]
   } finally {
     close()
   }
 }
 
-function afterEachSave(): Figure[] {
-  const never = () => true
+function measureAfterSave(): Measurement[] {
+  const anyJob = () => true
   return [
-    { what: 'find no moment to enrich', ms: time(() => void findDerivedJob('enrichment', never)), budget: 0.5 },
-    { what: 'find no image to match', ms: time(() => void findDerivedJob('image', never)), budget: 0.5 },
+    {
+      what: 'check for moments to enrich',
+      ms: medianTime(() => void findDerivedJob('enrichment', anyJob)),
+      budget: 0.5,
+    },
+    { what: 'check for images to match', ms: medianTime(() => void findDerivedJob('image', anyJob)), budget: 0.5 },
   ]
 }
 
-function duringAnalysis(): Figure[] {
+function measureDuringAnalysis(): Measurement[] {
   const catalog = getAnalysisThreadContext()
   outlineCatalog(catalog)
   const days = getDatabase()
     .prepare<[], string>('select entry_date from entries order by entry_date desc limit 42')
     .pluck()
     .all()
-  const [longest = ''] = getDatabase()
+  const [longestThreadId = ''] = getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc limit 1')
     .pluck()
     .all()
-  const ready = readyDays()
-  getDatabase().prepare('update threads set summary = null where id = ?').run(longest) // as a corrected day leaves it
+  const extractedDays = createExtractedDays()
+  // Make a thread need a new profile. Correcting a day has the same effect.
+  getDatabase().prepare('update threads set summary = null where id = ?').run(longestThreadId)
   return [
-    { what: 'read the thread catalog', ms: time(() => void getAnalysisThreadContext()), budget: 50 },
-    { what: 'tokens of the thread catalog', ms: time(() => void outlineCatalog(catalog)), budget: 5 },
-    { what: 'choose a batch', ms: time(() => void selectDiscoveryBatch(ready, catalog, false)), budget: 50 },
-    { what: 'find the profiles that are due', ms: time(() => void findDueThreadProfiles()), budget: 50 },
-    { what: 'read a long thread for its profile', ms: time(() => void readThreadProfileSource(longest)), budget: 50 },
-    { what: 'where six weeks of days stand', ms: time(() => void getEntrySchedulingInfos(days)), budget: 50 },
+    { what: 'read the thread catalog', ms: medianTime(() => void getAnalysisThreadContext()), budget: 50 },
+    { what: 'count the tokens of the thread catalog', ms: medianTime(() => void outlineCatalog(catalog)), budget: 5 },
+    {
+      what: 'choose a batch for thread discovery',
+      ms: medianTime(() => void selectDiscoveryBatch(extractedDays, catalog, false)),
+      budget: 50,
+    },
+    { what: 'find threads that need a new profile', ms: medianTime(() => void findDueThreadProfiles()), budget: 50 },
+    {
+      what: 'read a long thread for its profile',
+      ms: medianTime(() => void readThreadProfileSource(longestThreadId)),
+      budget: 50,
+    },
+    {
+      what: 'read the analysis status of six weeks',
+      ms: medianTime(() => void getEntrySchedulingInfos(days)),
+      budget: 50,
+    },
   ]
 }
 
-/** Ten days as their extraction leaves them. */
-function readyDays(): AnalysisCheckpoint[] {
+/** Returns ten days in the state after their moments have been extracted. */
+function createExtractedDays(): AnalysisCheckpoint[] {
   const entries = getDatabase()
     .prepare<[], { id: string; entry_date: string }>('select id, entry_date from entries where is_finished limit 10')
     .all()

@@ -1,54 +1,62 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { startWithTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
 import { PASSWORD } from '#e2e/new-journal.ts'
-import { type Figure, median } from './figures.ts'
+import { type Measurement, median } from './measurement.ts'
 
 const IDLE_SECONDS = 20
 
-/** The last build with the ten-year journal, as its user meets it. Reads what Linux tells of processes. */
-export async function figures(): Promise<Figure[]> {
+/** Measures the whole program with the ten-year journal. Needs a build (`npm run build`) and Linux. */
+export async function measure(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
-    await startWithTenYears(orvale)
-    // The first unlock looks once through all moments for what an older version left.
-    await unlock(orvale.page)
-    const unlocks: number[] = []
-    const derivations: number[] = []
+    await startWithTenYearJournal(orvale)
+    // Don't measure the first unlock, which also updates what older versions of the program have written.
+    await measureUnlock(orvale.page)
+    const unlockTimes: number[] = []
+    const derivationTimes: number[] = []
     for (let run = 0; run < 5; run++) {
-      await startAfresh(orvale)
-      derivations.push(await refuseWrongPassword(orvale.page))
-      unlocks.push(await unlock(orvale.page))
+      await restart(orvale)
+      derivationTimes.push(await measureWrongPassword(orvale.page))
+      unlockTimes.push(await measureUnlock(orvale.page))
     }
-    const derivation = median(derivations)
-    const idleOpen = await idleTime(orvale.processId)
+    const derivationTime = median(derivationTimes)
+    const idleTimeUnlocked = await measureIdleTime(orvale.processId)
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
 
-    await startAfresh(orvale)
+    await restart(orvale)
     await orvale.page.getByRole('button', { name: 'Unlock journal' }).waitFor()
-    const idleLocked = await idleTime(orvale.processId)
+    const idleTimeLocked = await measureIdleTime(orvale.processId)
     return [
-      { what: 'typed password to usable journal', ms: median(unlocks), budget: derivation + 100, bare: derivation },
+      {
+        what: 'unlock the journal with the password',
+        ms: median(unlockTimes),
+        budget: derivationTime + 100,
+        baseline: derivationTime,
+      },
       { what: 'memory of the main process', megabytes: memory, budget: 200 },
-      { what: 'processor time a second, idle and open', ms: idleOpen, budget: 10 },
-      { what: 'processor time a second, idle and locked', ms: idleLocked, budget: 30 },
+      { what: 'processor time per second, idle and unlocked', ms: idleTimeUnlocked, budget: 10 },
+      { what: 'processor time per second, idle and locked', ms: idleTimeLocked, budget: 30 },
     ]
   } finally {
     await orvale.end()
   }
 }
 
-/** Without the question whether to quit in the middle of a chapter. */
-async function startAfresh(orvale: Application): Promise<void> {
+/** Kills the program and starts it again. Quitting could show a dialog if a chapter is being written. */
+async function restart(orvale: Application): Promise<void> {
   await orvale.kill()
   await orvale.start()
 }
 
-/** Takes no more than the derivation of a key. */
-async function refuseWrongPassword(page: Page): Promise<number> {
-  await page.waitForTimeout(1000) // for the start to end
+/**
+ * Measures how long a wrong password takes. The program only derives a key from it, so this is the minimum for
+ * unlocking.
+ */
+async function measureWrongPassword(page: Page): Promise<number> {
+  await page.waitForTimeout(1000) // until the program has started completely
   return page.evaluate<number>(`(async () => {
     const start = performance.now()
     await appCrypto.unlock({ password: 'a wrong one' })
@@ -56,8 +64,8 @@ async function refuseWrongPassword(page: Page): Promise<number> {
   })()`)
 }
 
-/** Answers the time from the press of the button to the frame that shows the journal's first page. */
-async function unlock(page: Page): Promise<number> {
+/** Measures the time from the click on "Unlock journal" until the first page is shown. */
+async function measureUnlock(page: Page): Promise<number> {
   await page.getByLabel('Encryption password', { exact: true }).fill(PASSWORD)
   return page.evaluate<number>(`(async () => {
     const frame = () => new Promise(requestAnimationFrame)
@@ -69,31 +77,31 @@ async function unlock(page: Page): Promise<number> {
   })()`)
 }
 
-/** Milliseconds of processor time that the program and all that it started use in a second, while nobody does anything. */
-async function idleTime(program: number): Promise<number> {
+/** Returns the processor time that the idle program and its child processes use per second, in milliseconds. */
+async function measureIdleTime(processId: number): Promise<number> {
   await sleep(5000)
-  const before = processorTime(program)
+  const timeBefore = readProcessorTime(processId)
   await sleep(IDLE_SECONDS * 1000)
-  return (processorTime(program) - before) / IDLE_SECONDS
+  return (readProcessorTime(processId) - timeBefore) / IDLE_SECONDS
 }
 
-function processorTime(program: number): number {
+function readProcessorTime(processId: number): number {
   const processes = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .flatMap(readProcess)
-  const timeOf = (id: number): number =>
+  const sumTimes = (id: number): number =>
     processes
       .filter((process) => process.id === id || process.parent === id)
-      .reduce((sum, process) => sum + (process.id === id ? process.ms : timeOf(process.id)), 0)
-  return timeOf(program)
+      .reduce((sum, process) => sum + (process.id === id ? process.ms : sumTimes(process.id)), 0)
+  return sumTimes(processId)
 }
 
 function readProcess(id: string): { id: number; parent: number; ms: number }[] {
   try {
     const fields = readFileSync(`/proc/${id}/stat`, 'utf8').split(') ').at(-1)?.split(' ').map(Number) ?? []
     const { 1: parent = 0, 11: user = 0, 12: system = 0 } = fields
-    return [{ id: Number(id), parent, ms: (user + system) * 10 }] // counted in hundredths of a second
+    return [{ id: Number(id), parent, ms: (user + system) * 10 }] // Linux counts in steps of 10 ms
   } catch {
-    return [] // ended meanwhile
+    return [] // the process has ended in the meantime
   }
 }

@@ -1,4 +1,4 @@
-import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getCurrentUserId, getDatabase } from '#main/db/connection.ts'
 import { findMonthToWrite } from '#main/db-ops/chapter-months.ts'
 import { getSynthesisState } from '#main/db-ops/chapters.ts'
@@ -10,22 +10,22 @@ import { configureLogger } from '#services/logging/logger.ts'
 import type { MonthKey } from '#shared/day-key.ts'
 import { getMonthDateBounds } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { startService } from './ai-service.ts'
-import { type Figure, median, time, watched } from './figures.ts'
+import { startAiService } from './ai-service.ts'
+import { type Measurement, measureAsync, median, medianTime } from './measurement.ts'
 
-export async function figures(): Promise<Figure[]> {
+export async function measure(): Promise<Measurement[]> {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
   const close = openTenYearJournal()
   try {
-    const months = getToldMonths()
-    return [...reading(months), ...choosing(months), await writing(months.slice(0, 10))]
+    const months = listMonthsWithChapter()
+    return [...measureReading(months), ...measureChoosing(months), await measureWriting(months.slice(0, 10))]
   } finally {
     close()
   }
 }
 
-/** The newest first. */
-function getToldMonths(): SynthesisPeriod[] {
+/** Returns the months that have a chapter, the newest first. */
+function listMonthsWithChapter(): SynthesisPeriod[] {
   return getDatabase()
     .prepare<[], MonthKey>('select period_key from syntheses order by period_key desc')
     .pluck()
@@ -33,41 +33,41 @@ function getToldMonths(): SynthesisPeriod[] {
     .map((key) => ({ kind: 'month', key }))
 }
 
-function reading(months: SynthesisPeriod[]): Figure[] {
+function measureReading(months: SynthesisPeriod[]): Measurement[] {
   const { fromDate, toDate } = getMonthDateBounds(months[0]?.key ?? '')
-  const mapOfMonth = () => [getAllRelations(fromDate, toDate), getMomentDatesInRange(fromDate, toDate)]
-  const library = () => months.map((month) => JSON.stringify(getSynthesisState(month)))
+  const readMonthMap = () => [getAllRelations(fromDate, toDate), getMomentDatesInRange(fromDate, toDate)]
+  const readAllChapters = () => months.map((month) => JSON.stringify(getSynthesisState(month)))
   return [
-    { what: 'chapters of a whole library', ms: time(library), budget: 100 },
-    { what: 'relations and moments of a map', ms: time(mapOfMonth), budget: 5 },
+    { what: 'read the chapters of ten years', ms: medianTime(readAllChapters), budget: 100 },
+    { what: 'read a month for its map', ms: medianTime(readMonthMap), budget: 5 },
   ]
 }
 
-function choosing([latest]: SynthesisPeriod[]): Figure[] {
-  const choose = () => time(() => findMonthToWrite([], []))
+function measureChoosing([latest]: SynthesisPeriod[]): Measurement[] {
+  const measureChoice = () => medianTime(() => findMonthToWrite([], []))
   const month = latest as SynthesisPeriod
-  const nothing = choose()
+  const timeWithoutMissingMonths = measureChoice()
   getDatabase().exec('delete from syntheses')
   return [
-    { what: 'find that no month is missing', ms: nothing, budget: 10 },
-    { what: 'choose the next of ten years', ms: choose(), budget: 10 },
-    { what: 'state of a month without its chapter', ms: time(() => getSynthesisState(month)), budget: 1 },
-    { what: 'sources of the month to be written', ms: time(() => readMonthSources(month)), budget: 20 },
+    { what: 'check for months without a chapter', ms: timeWithoutMissingMonths, budget: 10 },
+    { what: 'choose the next month to write', ms: measureChoice(), budget: 10 },
+    { what: 'read the state of a month without a chapter', ms: medianTime(() => getSynthesisState(month)), budget: 1 },
+    { what: 'read the moments for a new chapter', ms: medianTime(() => readMonthSources(month)), budget: 20 },
   ]
 }
 
-async function writing(months: SynthesisPeriod[]): Promise<Figure> {
-  const service = await startService()
+async function measureWriting(months: SynthesisPeriod[]): Promise<Measurement> {
+  const service = await startAiService()
   const userId = getCurrentUserId() ?? ''
   const { signal } = new AbortController()
-  const held: number[] = []
+  const blockedTimes: number[] = []
   try {
     for (const period of months) {
       const write = () => generateSynthesis({ userId, period, accessToken: 'any', proxyUrl: service.url, signal })
-      held.push((await watched(write)).held)
+      blockedTimes.push((await measureAsync(write)).blockedMs)
     }
   } finally {
     service.stop()
   }
-  return { what: 'writing a chapter holds the program for', ms: median(held), budget: 50 }
+  return { what: 'longest block while a chapter is written', ms: median(blockedTimes), budget: 50 }
 }

@@ -1,11 +1,11 @@
 import { startBuiltPage } from '#dev/built-page.ts'
-import { type Figure, median } from './figures.ts'
+import { type Measurement, median } from './measurement.ts'
 
 const SENTENCE = 'From the ridge the valley was full of mist to the brim, like a bath somebody forgot. '
 const WORDS = SENTENCE.trim().split(' ').length
 
-/** A paragraph of about fifty words for each three sentences, with the images spread over the day. */
-function makeDay(words: number, images: number) {
+/** Returns the blocks of a long entry: paragraphs of about fifty words, with images between them. */
+function createEntry(words: number, images: number) {
   const count = Math.round(words / WORDS / 3)
   const paragraphs = Array.from({ length: count }, () => ({ type: 'paragraph', content: SENTENCE.repeat(3) }))
   return paragraphs.flatMap((paragraph, index) =>
@@ -15,8 +15,8 @@ function makeDay(words: number, images: number) {
   )
 }
 
-/** Times run until the browser has painted, and are taken in the page, where they are felt. */
-export async function figures(): Promise<Figure[]> {
+/** Measures the editor in the page. Each time ends when the browser has drawn the result. */
+export async function measure(): Promise<Measurement[]> {
   const { open: openPage, close } = await startBuiltPage('testing/editor.html')
   try {
     const page = await openPage()
@@ -29,7 +29,7 @@ export async function figures(): Promise<Figure[]> {
       })
     })`)
 
-    const open = (day: object[]) =>
+    const measureOpening = (day: object[]) =>
       page.evaluate<number>(`(async () => {
         await painted()
         const start = performance.now()
@@ -38,11 +38,11 @@ export async function figures(): Promise<Figure[]> {
         return (await painted()) - start
       })()`)
 
-    await open(makeDay(1000, 2))
-    const opened: number[] = []
-    for (let run = 0; run < 5; run++) opened.push(await open(makeDay(1000, 2)))
+    await measureOpening(createEntry(1000, 2))
+    const openingTimes: number[] = []
+    for (let run = 0; run < 5; run++) openingTimes.push(await measureOpening(createEntry(1000, 2)))
 
-    await open(makeDay(10_000, 20))
+    await measureOpening(createEntry(10_000, 20))
     await page.waitForTimeout(1000)
     await page.locator('.bn-inline-content').nth(100).click()
     await page.evaluate(`{
@@ -58,9 +58,9 @@ export async function figures(): Promise<Figure[]> {
     }
     const keystrokes = await page.evaluate<number[]>('keystrokes')
     return [
-      { what: 'a day of 1,000 words opens', ms: median(opened), budget: 100 },
-      { what: 'a letter in 10,000 words with 20 images', ms: median(keystrokes), budget: 16 },
-      { what: 'the slowest of 60 letters', ms: Math.max(...keystrokes), budget: 32 },
+      { what: 'open a day with 1,000 words', ms: median(openingTimes), budget: 100 },
+      { what: 'type a letter in 10,000 words with 20 images', ms: median(keystrokes), budget: 16 },
+      { what: '  the slowest of 60 letters', ms: Math.max(...keystrokes), budget: 32 },
     ]
   } finally {
     await close()

@@ -4,34 +4,34 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { placePictures } from '#dev/journal/pictures.ts'
-import { openTenYearJournal, tenYearJournal } from '#dev/journal/ten-years.ts'
+import { createImageFiles } from '#dev/journal/images.ts'
+import { getTenYearJournalPath, openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { getEntryByDate, getStaleDraftEntries, upsertEntry } from '#main/db-ops/entries.ts'
 import { archiveMembers } from '#main/export/markdown-export.ts'
 import { convertJournal } from '#main/export/readable-journal.ts'
 import { writeArchiveAtomically } from '#main/export/write-archive.ts'
-import type { Figure } from './figures.ts'
+import type { Measurement } from './measurement.ts'
 
-/** In a process of its own: what this one used for other things, or for making up the journal, would count as well. */
-export async function figures(): Promise<Figure[]> {
-  tenYearJournal()
-  const [measured] = await once(fork(import.meta.filename), 'message')
-  return measured
+/** Exports in a new process. Otherwise, the memory that this process has used for other things would count, too. */
+export async function measure(): Promise<Measurement[]> {
+  getTenYearJournalPath()
+  const [measurements] = await once(fork(import.meta.filename), 'message')
+  return measurements
 }
 
-async function exportWhileWriting(): Promise<Figure[]> {
+async function measureExport(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   const folder = mkdtempSync(join(tmpdir(), 'orvale-bench-'))
   try {
-    await placePictures()
-    let exporting = true
-    const exported = exportTo(join(folder, 'journal.zip')).finally(() => {
-      exporting = false
+    await createImageFiles()
+    let isExporting = true
+    const exportFinished = exportTo(join(folder, 'journal.zip')).finally(() => {
+      isExporting = false
     })
-    const slowestSave = await keepWriting(() => exporting)
-    await exported
+    const slowestSaveMs = await saveWhile(() => isExporting)
+    await exportFinished
     const memory = process.resourceUsage().maxRSS / 1024
 
     getDatabase().exec('delete from entry_attachments')
@@ -39,8 +39,8 @@ async function exportWhileWriting(): Promise<Figure[]> {
     await exportTo(join(folder, 'words.zip'))
     return [
       { what: 'memory while 5,000 images are exported', megabytes: memory, budget: 300 },
-      { what: 'the slowest save meanwhile', ms: slowestSave, budget: 50 },
-      { what: 'the words of ten years alone', ms: performance.now() - start, budget: 1900 },
+      { what: '  the slowest save in the meantime', ms: slowestSaveMs, budget: 50 },
+      { what: 'export ten years without images', ms: performance.now() - start, budget: 1900 },
     ]
   } finally {
     rmSync(folder, { recursive: true })
@@ -51,18 +51,20 @@ async function exportWhileWriting(): Promise<Figure[]> {
 const exportTo = async (path: string) =>
   writeArchiveAtomically(path, archiveMembers(await convertJournal(TEST_USER_ID)))
 
-/** Saves a day's text many times a second. A save that has to wait for its turn takes longer. */
-async function keepWriting(goesOn: () => boolean): Promise<number> {
+/**
+ * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
+ */
+async function saveWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = getStaleDraftEntries('9999', '9999')[0]?.entry_date ?? ''
   const content = getEntryByDate(entry_date)?.content
   let slowest = 0
-  while (goesOn()) {
-    const due = performance.now() + 20
+  while (shouldContinue()) {
+    const expectedAt = performance.now() + 20
     await setTimeout(20)
     upsertEntry({ entry_date, content })
-    slowest = Math.max(slowest, performance.now() - due)
+    slowest = Math.max(slowest, performance.now() - expectedAt)
   }
   return slowest
 }
 
-if (process.argv[1] === import.meta.filename) process.send?.(await exportWhileWriting())
+if (process.argv[1] === import.meta.filename) process.send?.(await measureExport())

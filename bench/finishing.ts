@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
-import { startWithTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
 import { unlock } from '#e2e/new-journal.ts'
-import { type Figure, median } from './figures.ts'
+import { type Measurement, median } from './measurement.ts'
 
 const DAYS = 30
 const SEARCHES = [
@@ -18,30 +18,33 @@ const SEARCHES = [
   '',
 ]
 
-/** Somebody writes on while thirty days, finished at once, are analysed in a journal of ten years. Bare is without them. */
-export async function figures(): Promise<Figure[]> {
+/**
+ * Measures typing and requests while thirty days are analysed in the ten-year journal. The baselines are the same
+ * measurements before the analysis.
+ */
+export async function measure(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
-    await startWithTenYears(orvale)
+    await startWithTenYearJournal(orvale)
     const { page } = orvale
     await unlock(page)
     await page.getByRole('button', { name: /^(Open journal|Continue today's entry)$/ }).click()
     await page.locator('.bn-editor').click()
-    await page.waitForTimeout(5000) // for the start to end
+    await page.waitForTimeout(5000) // until the program has started completely
 
-    await page.evaluate(WATCH)
-    const write = async (isOver: (letter: number) => boolean | Promise<boolean>) => {
+    await page.evaluate(START_MEASURING)
+    const typeUntil = async (isOver: (keyPress: number) => boolean | Promise<boolean>) => {
       await page.evaluate('letters.length = answers.length = 0')
-      for (let letter = 0; !(await isOver(letter)); letter++) {
-        await page.keyboard.press('abcde '[letter % 6] as string)
+      for (let keyPress = 0; !(await isOver(keyPress)); keyPress++) {
+        await page.keyboard.press('abcde '[keyPress % 6] as string)
         await page.waitForTimeout(80)
       }
       return page.evaluate<Record<'letters' | 'answers', number[]>>('({ letters, answers })')
     }
-    const before = await write((letter) => letter === 100)
+    const baseline = await typeUntil((keyPress) => keyPress === 100)
     await page.evaluate(FINISH_DAYS)
     const isQuiet = () => page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
-    const { letters, answers } = await write(async (letter) => letter >= 200 && (await isQuiet()))
+    const { letters, answers } = await typeUntil(async (keyPress) => keyPress >= 200 && (await isQuiet()))
     const states = await page.evaluate<string[]>(
       `analysis.getEntrySchedulingStatuses(days).then((all) => Object.values(all).map(({ kind }) => kind))`,
     )
@@ -50,23 +53,28 @@ export async function figures(): Promise<Figure[]> {
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
     return [
       {
-        what: 'a letter while thirty days are analysed',
+        what: 'type a letter while thirty days are analysed',
         ms: median(letters),
         budget: 16,
-        bare: median(before.letters),
+        baseline: median(baseline.letters),
       },
       {
-        what: 'the slowest of a hundred letters',
+        what: '  the slowest of a hundred letters',
         ms: quantile(letters, 0.99),
         budget: 32,
-        bare: quantile(before.letters, 0.99),
+        baseline: quantile(baseline.letters, 0.99),
       },
-      { what: 'an answer of the main process meanwhile', ms: median(answers), budget: 5, bare: median(before.answers) },
       {
-        what: 'the slowest of a thousand answers',
+        what: 'request to the main process in the meantime',
+        ms: median(answers),
+        budget: 5,
+        baseline: median(baseline.answers),
+      },
+      {
+        what: '  the slowest of a thousand requests',
         ms: quantile(answers, 0.999),
         budget: 50,
-        bare: quantile(before.answers, 0.999),
+        baseline: quantile(baseline.answers, 0.999),
       },
       { what: 'memory of the main process afterwards', megabytes: memory, budget: 220 },
     ]
@@ -89,8 +97,11 @@ const FINISH_DAYS = `(async () => {
   await database.entries.markManyFinished(ids)
 })()`
 
-/** Letters until they are painted, and small questions to the main process all the time. */
-const WATCH = `{
+/**
+ * Measures in the page how long it takes until a typed letter is drawn (`letters`), and until the main process has
+ * answered a small request (`answers`). These requests are sent all the time.
+ */
+const START_MEASURING = `{
   globalThis.letters = []
   globalThis.answers = []
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => {

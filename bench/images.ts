@@ -3,12 +3,12 @@ import sharp from 'sharp'
 import { addRow, openTestJournal } from '#dev/test-journal.ts'
 import { importImageAttachment } from '#main/attachments/import.ts'
 import { readImageAttachment } from '#main/attachments/reader.ts'
-import { type Figure, median } from './figures.ts'
+import { type Measurement, median } from './measurement.ts'
 
-export async function figures(): Promise<Figure[]> {
+export async function measure(): Promise<Measurement[]> {
   const close = openTestJournal()
   try {
-    const photo = await takePhoto()
+    const photo = await createPhoto()
     const content = JSON.stringify([{ id: 'place', type: 'image', props: { url: '' } }])
     const entryId = addRow('entries', { content })
     const file = { originalName: 'photo.jpg', declaredMimeType: 'image/jpeg', bytes: photo }
@@ -28,16 +28,16 @@ export async function figures(): Promise<Figure[]> {
     delay.disable()
     return [
       { what: 'import a photo of 12 megapixels', ms: median(imports), budget: 1500 },
-      { what: 'read it', ms: median(reads), budget: 50 },
-      { what: 'longest hold of the main process meanwhile', ms: delay.max / 1e6, budget: 50 },
+      { what: 'read the photo', ms: median(reads), budget: 50 },
+      { what: '  longest block of the main process', ms: delay.max / 1e6, budget: 50 },
     ]
   } finally {
     close()
   }
 }
 
-/** Grain and soft shapes, so that it is as hard to compress as a real one. */
-function takePhoto(): Promise<Buffer> {
+/** Creates an image with noise, so that it is as hard to compress as a real photo. */
+function createPhoto(): Promise<Buffer> {
   const noise = { type: 'gaussian', mean: 120, sigma: 40 } as const
   const grain = sharp({ create: { width: 4000, height: 3000, channels: 3, background: 'teal', noise } })
   return grain.blur(1.2).jpeg({ quality: 92 }).toBuffer()

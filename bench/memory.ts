@@ -1,4 +1,4 @@
-import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import {
@@ -14,51 +14,59 @@ import { softDeleteMoment } from '#main/db-ops/moments.ts'
 import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '#main/db-ops/resurfacing.ts'
 import { findThreads, getThreadBrowseRows } from '#main/db-ops/thread-lists.ts'
 import { getAllThreads, getThreadDetailById, softDeleteThread } from '#main/db-ops/threads.ts'
-import { type Figure, time, timeWrite } from './figures.ts'
+import { type Measurement, medianTime, medianWriteTime } from './measurement.ts'
 
-export function figures(): Figure[] {
+export function measure(): Measurement[] {
   const close = openTenYearJournal()
   try {
-    return [...lists(), ...deletions()]
+    return [...measureReads(), ...measureDeletions()]
   } finally {
     close()
   }
 }
 
-function lists(): Figure[] {
-  const [longest] = threadsByLength()
+function measureReads(): Measurement[] {
+  const [longestThreadId] = listThreadIdsByLength()
   const allMoments = getDatabase().prepare<[], string>('select id from moments').pluck().all()
   const lastDay = getDatabase().prepare<[], string>('select max(date) from moments').pluck().get()
-  const reads: Record<string, () => unknown> = {
+  const readsByName: Record<string, () => unknown> = {
     'a page of all moments': getAllMoments,
-    'a page of a long thread': () => getMomentsByThreadIdPage(longest),
-    'timeline of a long thread': () => getMomentDatesByThreadIdInRange(longest),
-    'about a long thread': () => getThreadDetailById(longest),
+    'a page of a long thread': () => getMomentsByThreadIdPage(longestThreadId),
+    'timeline of a long thread': () => getMomentDatesByThreadIdInRange(longestThreadId),
+    'details of a long thread': () => getThreadDetailById(longestThreadId),
     'moments for a calendar of ten years': () => getMomentDatesInRange('0000', '9999'),
     'moments for a map of ten years': () => getMomentsByIdsForGraph(allMoments),
     'moments by month': getMomentMonthCounts,
     'moments of the last days': () => findMoments({ limit: 50 }),
-    'a moment by chance': getRandomResurfaceMoment,
-    'a moment of a long thread by chance': () => getRandomMomentByThreadId(longest),
+    'a random moment': getRandomResurfaceMoment,
+    'a random moment of a long thread': () => getRandomMomentByThreadId(longestThreadId),
     'all threads': getAllThreads,
     'threads by name': () => findThreads({ query: 'garden' }),
   }
   return [
-    ...Object.entries(reads).map(([what, read]) => ({ what, ms: time(() => void read()), budget: 50 })),
-    { what: 'states of the calendar’s five months', ms: time(readFiveMonths), budget: 10 },
-    { what: 'index of threads', ms: time(() => getThreadBrowseRows(new Date(`${lastDay}T12:00`))), budget: 150 },
+    ...Object.entries(readsByName).map(([what, read]) => ({ what, ms: medianTime(() => void read()), budget: 50 })),
+    { what: 'analysis status of five months', ms: medianTime(readFiveMonths), budget: 10 },
+    {
+      what: 'threads with their activity',
+      ms: medianTime(() => getThreadBrowseRows(new Date(`${lastDay}T12:00`))),
+      budget: 150,
+    },
   ]
 }
 
-function deletions(): Figure[] {
-  const moments = getDatabase().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
-  const threads = threadsByLength()
+function measureDeletions(): Measurement[] {
+  const momentIds = getDatabase().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
+  const threadIds = listThreadIdsByLength()
   return [
-    { what: 'delete a moment', ms: timeWrite(() => softDeleteMoment(moments.pop() as string)), budget: 10 },
-    { what: 'delete a short thread', ms: timeWrite(() => softDeleteThread(threads.pop() as string)), budget: 10 },
+    { what: 'delete a moment', ms: medianWriteTime(() => softDeleteMoment(momentIds.pop() as string)), budget: 10 },
+    {
+      what: 'delete a short thread',
+      ms: medianWriteTime(() => softDeleteThread(threadIds.pop() as string)),
+      budget: 10,
+    },
     {
       what: 'delete one of the longest threads',
-      ms: timeWrite(() => softDeleteThread(threads.shift() as string)),
+      ms: medianWriteTime(() => softDeleteThread(threadIds.shift() as string)),
       budget: 300,
     },
   ]
@@ -69,11 +77,11 @@ function readFiveMonths(): void {
     .prepare<[], string>('select entry_date from entries order by entry_date desc limit 153')
     .pluck()
     .all()
-  const infoOf = getEntrySchedulingInfos(days)
-  for (const day of days) infoOf(day)
+  const getInfo = getEntrySchedulingInfos(days)
+  for (const day of days) getInfo(day)
 }
 
-function threadsByLength(): [string, ...string[]] {
+function listThreadIdsByLength(): [string, ...string[]] {
   return getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')
     .pluck()

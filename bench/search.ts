@@ -1,8 +1,8 @@
-/** What it takes to find something in ten years, and to keep it findable. */
+/** Measures searching in ten years, and updating the embeddings that the search needs. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
-import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { ensureMissingMomentEmbeddings, getTextsToEmbed, listMomentsToEmbed } from '#main/db-ops/moment-embeddings.ts'
 import {
@@ -15,41 +15,41 @@ import {
 import { loadMomentVectors } from '#main/db-ops/moment-vectors.ts'
 import { searchJournal } from '#main/search/search.ts'
 import type { SearchOptions } from '#shared/search.ts'
-import { type Figure, median, time } from './figures.ts'
+import { type Measurement, median, medianTime } from './measurement.ts'
 
-const BACKGROUND_TURN = 50
-const never = new AbortController().signal
+const MAX_BLOCK_MS = 50
+const neverAborted = new AbortController().signal
 
-export async function figures(): Promise<Figure[]> {
+export async function measure(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   try {
-    return [...(await searchAll()), ...(await findMoments()), ...(await embedMoments())]
+    return [...(await measureSearch()), ...(await measureMomentSearch()), ...(await measureEmbedding())]
   } finally {
     close()
   }
 }
 
-async function searchAll(): Promise<Figure[]> {
+async function measureSearch(): Promise<Measurement[]> {
   const readDays = getDatabase().prepare('select sum(length(cast(content as blob))) from entries')
-  const searches: [what: string, options: SearchOptions, budget: number, bare?: number][] = [
+  const searches: [what: string, options: SearchOptions, budget: number, baseline?: number][] = [
     ['recent items', { term: '' }, 5],
     ['recent conversations', { term: '', type: 'reflections' }, 5],
     ['a name', { term: 'Jonas' }, 50],
     ['a name, newest first', { term: 'Jonas', sort: 'newest' }, 50],
     ['common words, newest first', { term: 'an old friend', sort: 'newest' }, 150],
-    ['a word that only days could have', { term: 'xylophone' }, 120, time(() => readDays.get())],
+    ['a word that no entry contains', { term: 'xylophone' }, 120, medianTime(() => readDays.get())],
   ]
-  const figures = []
-  for (const [what, options, budget, bare] of searches) {
+  const measurements = []
+  for (const [what, options, budget, baseline] of searches) {
     const times = []
-    for (let run = 0; run < 9; run++) times.push((await longestTurn(() => searchJournal(options))).all)
-    figures.push({ what: `search: ${what}`, ms: median(times), budget, ...(bare && { bare }) })
+    for (let run = 0; run < 9; run++) times.push((await measureTurns(() => searchJournal(options))).total)
+    measurements.push({ what: `search: ${what}`, ms: median(times), budget, ...(baseline && { baseline }) })
   }
-  return figures
+  return measurements
 }
 
-async function findMoments(): Promise<Figure[]> {
-  const loading = await longestTurn(loadMomentVectors)
+async function measureMomentSearch(): Promise<Measurement[]> {
+  const loading = await measureTurns(loadMomentVectors)
   const query = 'an old friend and an evening'
   const search = async () => {
     const moments = getSearchedMoments({})
@@ -61,41 +61,49 @@ async function findMoments(): Promise<Figure[]> {
     readMoments(Array.from(best, (place) => moments.rowIds[place] as number))
   }
   const searches = []
-  for (let run = 0; run < 9; run++) searches.push(await longestTurn(search))
+  for (let run = 0; run < 9; run++) searches.push(await measureTurns(search))
   return [
-    { what: 'longest turn while vectors are read', ms: loading.turn, budget: BACKGROUND_TURN },
-    { what: 'moments by words and meaning', ms: median(searches.map(({ all }) => all)), budget: 150 },
-    { what: 'longest turn of that', ms: median(searches.map(({ turn }) => turn)), budget: BACKGROUND_TURN },
+    { what: 'longest block while vectors are loaded', ms: loading.longestTurn, budget: MAX_BLOCK_MS },
+    { what: 'find moments by words and meaning', ms: median(searches.map(({ total }) => total)), budget: 150 },
+    {
+      what: '  longest block of the main process',
+      ms: median(searches.map(({ longestTurn }) => longestTurn)),
+      budget: MAX_BLOCK_MS,
+    },
   ]
 }
 
-async function embedMoments(): Promise<Figure[]> {
+async function measureEmbedding(): Promise<Measurement[]> {
   getDatabase().exec("update moment_embeddings set model = 'another model'")
-  const renewing = await longestTurn(() => ensureMissingMomentEmbeddings(never))
-  const waiting = await listMomentsToEmbed(never)
+  const updating = await measureTurns(() => ensureMissingMomentEmbeddings(neverAborted))
+  const pendingMoments = await listMomentsToEmbed(neverAborted)
   return [
-    { what: 'longest turn after a change of the model', ms: renewing.turn, budget: BACKGROUND_TURN },
-    { what: 'next texts to embed', ms: time(() => void getTextsToEmbed(waiting.splice(0, 32))), budget: 5 },
+    { what: 'longest block after a change of the model', ms: updating.longestTurn, budget: MAX_BLOCK_MS },
+    {
+      what: 'read the next texts to embed',
+      ms: medianTime(() => void getTextsToEmbed(pendingMoments.splice(0, 32))),
+      budget: 5,
+    },
   ]
 }
 
-/** How long a piece of work takes, and for how long it holds the event loop at most. */
-async function longestTurn(work: () => Promise<unknown>): Promise<{ all: number; turn: number }> {
-  let turn = 0
+/** Returns how long the work takes in total, and for how long it blocks the event loop at most. In milliseconds. */
+async function measureTurns(work: () => Promise<unknown>): Promise<{ total: number; longestTurn: number }> {
+  let longestTurn = 0
   let isDone = false
-  let turnBegan = performance.now()
-  const watch = async () => {
+  let turnStartedAt = performance.now()
+  const watchTurns = async () => {
     while (!isDone) {
       await nextTurn()
-      turn = Math.max(turn, performance.now() - turnBegan)
-      turnBegan = performance.now()
+      longestTurn = Math.max(longestTurn, performance.now() - turnStartedAt)
+      turnStartedAt = performance.now()
     }
   }
-  const began = performance.now()
-  const watching = watch()
+  const startedAt = performance.now()
+  const watcher = watchTurns()
   await work()
-  const all = performance.now() - began
+  const total = performance.now() - startedAt
   isDone = true
-  await watching
-  return { all, turn }
+  await watcher
+  return { total, longestTurn }
 }

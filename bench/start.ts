@@ -6,30 +6,32 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
-import { type Figure, median } from './figures.ts'
+import { type Measurement, median } from './measurement.ts'
 
-/** The first start of all makes the local backend's database; what counts is every start after it. */
-export async function figures(): Promise<Figure[]> {
+/**
+ * Measures how long `./orvale start` takes. The very first start isn't measured, because it creates the local backend.
+ */
+export async function measure(): Promise<Measurement[]> {
   const home = mkdtempSync(join(tmpdir(), 'orvale-start-'))
   try {
-    await firstScreen(home)
+    await measureStart(home)
     const times: number[] = []
-    for (let n = 0; n < 5; n++) times.push(await firstScreen(home))
+    for (let n = 0; n < 5; n++) times.push(await measureStart(home))
     return [{ what: './orvale start to the first screen', ms: median(times), budget: 1500 }]
   } finally {
     await rm(home, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 
-async function firstScreen(home: string): Promise<number> {
+async function measureStart(home: string): Promise<number> {
   const portFile = join(home, '.config/orvale-window-local-dev/browser/DevToolsActivePort')
   rmSync(portFile, { force: true })
-  const begun = Date.now()
+  const startedAt = Date.now()
   const application = spawn('./orvale', ['start'], {
     env: { ...process.env, HOME: home, ORVALE_BROWSER_ARGS: '--headless --remote-debugging-port=0' },
     stdio: ['ignore', 'ignore', 'inherit'],
   })
-  const ended = new Promise((resolve) => application.on('exit', resolve))
+  const exited = new Promise((resolve) => application.on('exit', resolve))
   while (!existsSync(portFile)) {
     if (application.exitCode !== null) throw new Error('The application did not start')
     await sleep(20)
@@ -39,17 +41,17 @@ async function firstScreen(home: string): Promise<number> {
   try {
     const page = await findPage(() => browser.contexts().flatMap((context) => context.pages()))
     page.on('dialog', () => {})
-    const painted = await page.evaluate<number>(`new Promise((resolve) => {
+    const paintedAt = await page.evaluate<number>(`new Promise((resolve) => {
       new PerformanceObserver((list) => {
         const paint = list.getEntriesByName('first-contentful-paint')[0]
         if (paint) resolve(performance.timeOrigin + paint.startTime)
       }).observe({ type: 'paint', buffered: true })
     })`)
-    return painted - begun
+    return paintedAt - startedAt
   } finally {
     await browser.close()
     application.kill()
-    await ended
+    await exited
   }
 }
 

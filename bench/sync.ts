@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { startBackend } from '#dev/backend/server.ts'
-import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { emptyJournal, openCopy } from '#dev/made-up-journal.ts'
 import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
@@ -13,53 +13,53 @@ import { getAttachmentsDir } from '#main/paths.ts'
 import { setupWorkerBridge } from '#main/sync/worker-bridge.ts'
 import type { FromSyncWorker, SyncResult, SyncWorkerInit, ToSyncWorker } from '#services/sync/worker-messages.ts'
 import { startWorker } from '#shell/workers.ts'
-import { type Figure, watched } from './figures.ts'
+import { type Measurement, measureAsync } from './measurement.ts'
 
 const MINUTES = 60_000
-/** How far away the backend is. */
+/** Milliseconds by which the backend delays each response. */
 const DELAY_MS = 50
 
 type Account = Pick<SyncWorkerInit, 'userId' | 'accessToken' | 'supabaseUrl' | 'supabasePublishableKey'>
 
-/** Needs the built worker program, as the application starts it: `npm run build`. */
-export async function figures(): Promise<Figure[]> {
-  const stopTidying = startDatabaseMaintenance()
+/** Measures sync cycles with a local backend. Needs a build of the sync worker (`npm run build`). */
+export async function measure(): Promise<Measurement[]> {
+  const stopMaintenance = startDatabaseMaintenance()
   const backend = fork(import.meta.filename, ['as backend'])
   try {
     const [account] = (await once(backend, 'message')) as [Account]
-    return [...(await pushEverything(account)), ...(await fillSecondDevice(account))]
+    return [...(await measureFirstPush(account)), ...(await measureSecondDevice(account))]
   } finally {
-    stopTidying()
+    stopMaintenance()
     backend.kill()
   }
 }
 
-async function pushEverything(account: Account): Promise<Figure[]> {
+async function measureFirstPush(account: Account): Promise<Measurement[]> {
   const close = openTenYearJournal()
   try {
-    getDatabase().exec('delete from entry_attachments') // with all links to them
+    getDatabase().exec('delete from entry_attachments') // this also deletes their links to moments and threads
     for (const table of SYNCED_TABLES) getDatabase().exec(`update ${table} set sync_status = 'dirty'`)
-    const first = await watched(() => runCycle(account, 'normal'))
-    await runCycle(account, 'normal') // reads its own rows again
+    const firstPush = await measureAsync(() => runCycle(account, 'normal'))
+    await runCycle(account, 'normal') // pulls the rows that the first cycle has pushed
     const idle = await runCycle(account, 'normal')
     return [
-      { what: 'first push without images, backend 50 ms away', ms: first.ms, budget: 5 * MINUTES },
-      { what: 'the main process held by it', ms: first.held, budget: 50 },
-      { what: 'processor time of a cycle with nothing to do', ms: idle.processorMs, budget: 500 },
+      { what: 'first push without images, backend 50 ms away', ms: firstPush.ms, budget: 5 * MINUTES },
+      { what: '  blocks the main process for', ms: firstPush.blockedMs, budget: 50 },
+      { what: 'processor time of a cycle without changes', ms: idle.processorMs, budget: 500 },
     ]
   } finally {
     close()
   }
 }
 
-/** It knows of no earlier update, so its first cycle is one. */
-async function fillSecondDevice(account: Account): Promise<Figure[]> {
+/** Measures how long a new device needs to get the whole journal. Its first cycle always has the mode "upgrade". */
+async function measureSecondDevice(account: Account): Promise<Measurement[]> {
   const close = openCopy(emptyJournal())
   try {
-    const filled = await watched(() => runCycle(account, 'upgrade'))
+    const firstSync = await measureAsync(() => runCycle(account, 'upgrade'))
     return [
-      { what: 'a second device, from nothing to the journal', ms: filled.ms, budget: 5 * MINUTES },
-      { what: 'the main process held by it', ms: filled.held, budget: 50 },
+      { what: 'first sync of a second device', ms: firstSync.ms, budget: 5 * MINUTES },
+      { what: '  blocks the main process for', ms: firstSync.blockedMs, budget: 50 },
     ]
   } finally {
     close()
@@ -87,14 +87,16 @@ async function runCycle(account: Account, mode: SyncWorkerInit['mode']): Promise
   return { processorMs }
 }
 
-/** Of a process that is still there, in steps of 10 ms. */
+/**
+ * Returns the processor time that a running process has used so far, in milliseconds. Linux counts in steps of 10 ms.
+ */
 function readProcessorTime(pid: number | undefined): number {
   const [, afterName = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
   const [user, system] = afterName.split(' ').slice(11, 13).map(Number)
   return (Number(user) + Number(system)) * 10
 }
 
-async function serve(main: ChildProcess['send']) {
+async function runBackend(sendToMain: ChildProcess['send']) {
   const backend = await startBackend({ port: 0, print: () => {} })
   backend.switches.tokenSeconds = 24 * 3600
   const { userId, accessToken } = await signUp(backend)
@@ -105,7 +107,7 @@ async function serve(main: ChildProcess['send']) {
     supabaseUrl: backend.url,
     supabasePublishableKey: backend.publishableKey,
   }
-  main(account)
+  sendToMain(account)
 }
 
-if (process.argv[2] === 'as backend') await serve(process.send?.bind(process) as ChildProcess['send'])
+if (process.argv[2] === 'as backend') await runBackend(process.send?.bind(process) as ChildProcess['send'])

@@ -1,33 +1,33 @@
 import type { Page } from 'playwright-core'
-import { startWithTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
 import { unlock } from '#e2e/new-journal.ts'
-import type { Figure } from './figures.ts'
+import type { Measurement } from './measurement.ts'
 
 const ZOOM_STEPS = 80
 
-/** How smoothly the last build shows ten years, drawn without a graphics card. */
-export async function figures(): Promise<Figure[]> {
+/** Measures pages that show ten years. Needs a build (`npm run build`). The browser draws without a graphics card. */
+export async function measure(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
-    await startWithTenYears(orvale)
+    await startWithTenYearJournal(orvale)
     await unlock(orvale.page)
     return [
-      { what: 'a zoom step of the longest thread', ms: await zoomStep(orvale.page), budget: 16 },
-      { what: 'slowest frame while months of photos scroll', ms: await slowestFrame(orvale.page), budget: 33 },
-      { what: 'library of ten years, first opened', ms: await openLibrary(orvale.page), budget: 500 },
+      { what: 'zoom the timeline of the longest thread', ms: await measureZoomStep(orvale.page), budget: 16 },
+      { what: 'slowest frame while months of photos scroll', ms: await measureScrolling(orvale.page), budget: 33 },
+      { what: 'open the chapters of ten years', ms: await measureLibrary(orvale.page), budget: 500 },
     ]
   } finally {
     await orvale.end()
   }
 }
 
-/** Until the first covers and the oldest chapter can be seen. */
-async function openLibrary(page: Page): Promise<number> {
-  const oldest = await page.evaluate<string>(
+/** Measures the time until the first covers are shown and the oldest chapter has been found. */
+async function measureLibrary(page: Page): Promise<number> {
+  const oldestMonth = await page.evaluate<string>(
     'database.moments.getMonthCounts().then((months) => months.at(-1).monthKey)',
   )
-  const name = new Date(`${oldest}-15`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
+  const name = new Date(`${oldestMonth}-15`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
   const start = performance.now()
   await page.getByRole('link', { name: 'Chapters' }).click()
   await page.locator('[data-chapter-cover]').nth(20).waitFor()
@@ -36,18 +36,18 @@ async function openLibrary(page: Page): Promise<number> {
   return performance.now() - start
 }
 
-/** The processor time that the page takes for one turn of the wheel over the timeline. */
-async function zoomStep(page: Page): Promise<number> {
+/** Returns the processor time that the page needs for one step of the mouse wheel over the timeline. */
+async function measureZoomStep(page: Page): Promise<number> {
   await page.getByRole('link', { name: 'Threads' }).click()
   await page.getByRole('list', { name: 'Threads' }).getByRole('button').first().click()
   await page.getByRole('tab', { name: 'History' }).click()
   const timeline = page.getByRole('region', { name: 'Chronological timeline' })
   await timeline.getByRole('button').first().waitFor()
 
-  const browser = await page.context().newCDPSession(page)
-  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const readTime = async () => {
-    const { metrics } = await browser.send('Performance.getMetrics')
+    const { metrics } = await devtools.send('Performance.getMetrics')
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
   }
   const start = await readTime()
@@ -56,7 +56,7 @@ async function zoomStep(page: Page): Promise<number> {
   return ((await readTime()) - start) / ZOOM_STEPS
 }
 
-async function slowestFrame(page: Page): Promise<number> {
+async function measureScrolling(page: Page): Promise<number> {
   await page.getByRole('link', { name: 'Journal' }).click()
   const month = page.locator('[role=grid][aria-hidden=false]')
   await page.getByRole('button', { name: 'Previous month' }).click()
@@ -68,5 +68,6 @@ async function slowestFrame(page: Page): Promise<number> {
     return times.slice(1).map((time, index) => time - times[index])
   })()`)
   await page.mouse.wheel(0, -200)
-  return Math.floor(Math.max(...(await frames))) // whole steps of the screen, which are a little over 16 ms
+  // Round down, because a frame on a screen with 60 Hz lasts a little longer than 16 ms.
+  return Math.floor(Math.max(...(await frames)))
 }

@@ -1,48 +1,50 @@
 /**
- * Ending work when its caller gives up or its time is over.
+ * Aborts work when its caller cancels it, or when it takes too long.
  *
- * Node.js 20 forgets what `AbortSignal.any([signal, AbortSignal.timeout(ms)])` joined at the next garbage collection, and the
- * work then lasts for ever. So a signal here has a controller and a timer of its own.
+ * Don't use `AbortSignal.any([signal, AbortSignal.timeout(ms)])` for this. In Node.js 20, such a signal may never fire
+ * after a garbage collection, and the work would run for ever. `combineSignals` has its own controller and timer
+ * instead.
  */
 
 import { setMaxListeners } from 'node:events'
 
 export interface CombinedSignal {
   signal: AbortSignal
-  /** To be called when the work is over: what was joined may live much longer. */
+  /** Stops the timer and removes the removeListeners from the original signals. Call this when the work is over. */
   end(): void
 }
 
-/** One signal that fires with the first of these, or when the time is over. */
+/** Returns a signal that fires as soon as one of the given signals fires, or after the timeout. */
 export function combineSignals(
   signals: (AbortSignal | null | undefined)[],
   timeoutMs?: number,
-  timeoutText = 'The operation was aborted due to timeout',
+  timeoutMessage = 'The operation was aborted due to timeout',
 ): CombinedSignal {
   const controller = new AbortController()
-  const listeners = signals.flatMap((signal) => {
+  const removeListeners = signals.flatMap((signal) => {
     if (!signal) return []
-    const pass = () => controller.abort(signal.reason)
-    setMaxListeners(0, signal) // however much work follows one signal, it is no leak
-    if (signal.aborted) pass()
-    signal.addEventListener('abort', pass)
-    return [() => signal.removeEventListener('abort', pass)]
+    const forwardAbort = () => controller.abort(signal.reason)
+    setMaxListeners(0, signal) // no warnings about a leak: much work can depend on the same signal
+    if (signal.aborted) forwardAbort()
+    signal.addEventListener('abort', forwardAbort)
+    return [() => signal.removeEventListener('abort', forwardAbort)]
   })
-  const giveUp = () => controller.abort(new DOMException(timeoutText, 'TimeoutError'))
-  const timer = timeoutMs === undefined ? undefined : setTimeout(giveUp, timeoutMs)
+  const abortWithTimeout = () => controller.abort(new DOMException(timeoutMessage, 'TimeoutError'))
+  const timer = timeoutMs === undefined ? undefined : setTimeout(abortWithTimeout, timeoutMs)
   timer?.unref()
   return {
     signal: controller.signal,
     end() {
       clearTimeout(timer)
-      for (const stopListening of listeners) stopListening()
+      for (const removeListener of removeListeners) removeListener()
     },
   }
 }
 
 /**
- * A response whose body obeys the signal to its last byte, and ends it there. What decrypts an answer, for one, forgets every
- * signal once the headers have come.
+ * Returns the same response with a body that fails when the signal fires. After the last byte, it releases the signal.
+ * This is needed because some `fetch` functions, such as the one that decrypts responses of the AI service, ignore the
+ * signal once the headers have arrived.
  */
 export function abortBodyWithSignal(response: Response, { signal, end }: CombinedSignal): Response {
   if (!response.body) {
@@ -52,13 +54,13 @@ export function abortBodyWithSignal(response: Response, { signal, end }: Combine
   const reader = response.body.getReader()
   const body = new ReadableStream<Uint8Array>({
     start(controller) {
-      const giveUp = () => {
+      const abortBody = () => {
         end()
         controller.error(signal.reason)
         reader.cancel(signal.reason).catch(() => {})
       }
-      if (signal.aborted) giveUp()
-      else signal.addEventListener('abort', giveUp, { once: true })
+      if (signal.aborted) abortBody()
+      else signal.addEventListener('abort', abortBody, { once: true })
     },
     async pull(controller) {
       try {
@@ -80,42 +82,46 @@ export function abortBodyWithSignal(response: Response, { signal, end }: Combine
   return new Response(body, response)
 }
 
-/** What the work answers, or the signal's reason as soon as it fires, whether the work heeds it or not. */
+/**
+ * Returns the result of the work. Rejects as soon as the signal fires, even if the work itself ignores the signal and
+ * continues.
+ */
 export async function rejectOnAbort<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  let giveUp = () => {}
+  let rejectWithReason = () => {}
   const aborted = new Promise<never>((_resolve, reject) => {
-    giveUp = () => reject(signal.reason)
-    if (signal.aborted) giveUp()
-    else signal.addEventListener('abort', giveUp)
+    rejectWithReason = () => reject(signal.reason)
+    if (signal.aborted) rejectWithReason()
+    else signal.addEventListener('abort', rejectWithReason)
   })
   try {
     return await Promise.race([aborted, work])
   } finally {
-    signal.removeEventListener('abort', giveUp)
+    signal.removeEventListener('abort', rejectWithReason)
   }
 }
 
-/** A timer for longer than this fires at once. */
+/** The longest delay that `setTimeout` supports, about 25 days. With a longer delay, it fires at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1
 
+/** Waits for any time, also longer than `MAX_TIMER_MS`. Rejects as soon as the signal fires. */
 export async function waitForRetry(delayMs: number, signal?: AbortSignal): Promise<void> {
-  const until = Date.now() + delayMs
+  const retryAt = Date.now() + delayMs
   do {
-    await sleep(Math.min(until - Date.now(), MAX_TIMER_MS), signal)
-  } while (Date.now() < until)
+    await sleep(Math.min(retryAt - Date.now(), MAX_TIMER_MS), signal)
+  } while (Date.now() < retryAt)
 }
 
 function sleep(delayMs: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) return reject(signal.reason)
-    const giveUp = () => {
+    const stopWaiting = () => {
       clearTimeout(timer)
       reject(signal?.reason)
     }
     const timer = setTimeout(() => {
-      signal?.removeEventListener('abort', giveUp)
+      signal?.removeEventListener('abort', stopWaiting)
       resolve()
     }, delayMs)
-    signal?.addEventListener('abort', giveUp, { once: true })
+    signal?.addEventListener('abort', stopWaiting, { once: true })
   })
 }

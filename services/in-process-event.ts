@@ -2,21 +2,21 @@ import { createLogger } from './logging/logger.ts'
 
 const log = createLogger('InProcessEvent')
 
-/** One listener's failure is logged and keeps the event from none of the others. */
+/** Creates an event for listeners in the same process. An error of a listener is logged, and the others still run. */
 export function createEvent<Payload>(name: string) {
-  const listeners = new Set<{ hear: (payload: Payload) => void }>()
+  const registrations = new Set<{ listener: (payload: Payload) => void }>()
   return {
-    /** Answers a function that removes exactly this registration. */
-    on(hear: (payload: Payload) => void): () => void {
-      const registration = { hear }
-      listeners.add(registration)
-      return () => void listeners.delete(registration)
+    /** Adds a listener. Returns a function that removes it. A function that was added twice is called twice. */
+    on(listener: (payload: Payload) => void): () => void {
+      const registration = { listener }
+      registrations.add(registration)
+      return () => void registrations.delete(registration)
     },
-    /** Everyone has heard it when this returns, in the order of registration. */
+    /** Calls all listeners in the order in which they were added, and then returns. */
     emit(payload: Payload): void {
-      for (const { hear } of [...listeners]) {
+      for (const { listener } of [...registrations]) {
         try {
-          hear(payload)
+          listener(payload)
         } catch (error) {
           log.error('Listener failed', { event: name, error })
         }

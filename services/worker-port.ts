@@ -1,32 +1,32 @@
-// A worker program's channel to the main process that started it.
+// The connection of a worker process to the main process. The other side is `startWorker` in `shell/workers.ts`.
 
 interface WorkerPort<ToMain = unknown, FromMain = unknown> {
-  /** Sends structured data, bytes included. */
+  /** Sends any data that can be cloned, including bytes. */
   postMessage(message: ToMain): void
-  /** Messages that came before the first listener are kept for it. */
+  /** Adds a listener. The first one also gets the messages that arrived before it was added. */
   onMessage(listener: (message: FromMain) => void): void
-  /** Ends the process once everything posted has left it. */
+  /** Ends the process as soon as all its messages have been sent. */
   exit(code: number): void
 }
 
-/** The channel to the main process, or null when the program was not started as a worker. */
+/** Returns the connection to the main process, or null if this program was not started as a worker. */
 export function openWorkerPort<ToMain = unknown, FromMain = unknown>(): WorkerPort<ToMain, FromMain> | null {
   if (!process.send) return null
-  // The channel closes with the main process, however that ended. A worker must not live on with the journal's key.
+  // Exit when the main process ends, even if it crashes. Otherwise the worker would keep the journal's key in memory.
   process.on('disconnect', () => process.exit())
-  // Nor may it open Node.js's debugger to every user of this machine, as this signal would.
+  // Ignore SIGUSR1. It would start Node.js's debugger, through which every user of this machine could read the memory.
   process.on('SIGUSR1', () => {})
 
-  let unsent = 0
+  let unsentCount = 0
   let exitCode: number | undefined
   const exitWhenSent = () => {
-    if (exitCode !== undefined && unsent === 0) process.exit(exitCode)
+    if (exitCode !== undefined && unsentCount === 0) process.exit(exitCode)
   }
   return {
     postMessage: (message) => {
-      unsent++
+      unsentCount++
       process.send?.(message, undefined, undefined, () => {
-        unsent--
+        unsentCount--
         exitWhenSent()
       })
     },

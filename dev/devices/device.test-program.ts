@@ -1,7 +1,9 @@
 /**
- * One device: a process with a home of its own, in which the journal lies. It does what `device.ts` sends it, with the
- * program's own operations. A sync cycle runs in this process, where it can be cut off between any two of its requests as
- * if it had been killed there.
+ * The program that runs in the process of a simulated device. `device.ts` sends it the names of functions to call.
+ * These functions use the same code as the real program.
+ *
+ * A sync cycle runs in this process, and not in a worker. So a test can stop it between any two of its requests, as if
+ * the worker had been killed.
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks'
@@ -28,7 +30,7 @@ import { createJournalClient } from '#workers/sync/journal-client.ts'
 import { openSession } from '#workers/sync/session.ts'
 import { emptyJournal } from '../made-up-journal.ts'
 import { testDek } from '../test-user.ts'
-import { person, sitDown } from './person.ts'
+import { resetPage, userActions } from './user-actions.ts'
 
 export interface DeviceSettings {
   userId: string
@@ -41,14 +43,15 @@ configureLogger({ consoleLevel: (process.env.LOG_LEVEL as LogLevel | undefined) 
 
 let settings: DeviceSettings
 let clockOffsetMs = 0
-const RealDate = Date
-const realNow = Date.now
-Date.now = () => realNow() + clockOffsetMs
-globalThis.Date = new Proxy(RealDate, {
-  construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [RealDate.now()], self),
+const OriginalDate = Date
+const getRealTime = Date.now
+Date.now = () => getRealTime() + clockOffsetMs
+globalThis.Date = new Proxy(OriginalDate, {
+  construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [OriginalDate.now()], self),
 })
 
-/** Files go by the same clock: to one that is ahead, a photo just added would look old enough to be cleared away. */
+// Give files the time of this device's clock. If the clock is ahead, a new photo would otherwise look so old that it
+// would be deleted as unused.
 const { rename } = files
 files.rename = async (from, to) => {
   await files.utimes(from, new Date(), new Date())
@@ -56,54 +59,61 @@ files.rename = async (from, to) => {
 }
 syncBuiltinESMExports()
 
-/** What a killed cycle still asks for gets no answer. */
-const cycles = new AsyncLocalStorage<{ stepsLeft: number; end: () => void }>()
+/**
+ * The sync cycle to which the running code belongs. `requestsLeft` is how many requests it can make before it is
+ * killed.
+ */
+const currentCycle = new AsyncLocalStorage<{ requestsLeft: number; kill: () => void }>()
 
-async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-  const cycle = cycles.getStore()
-  if (!cycle) return work()
-  if (--cycle.stepsLeft < 0) {
-    cycle.end()
+/** Makes a request of a sync cycle. If the cycle is killed before or during the request, the promise never settles. */
+async function requestInCycle<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
+  const cycle = currentCycle.getStore()
+  if (!cycle) return sendRequest()
+  if (--cycle.requestsLeft < 0) {
+    cycle.kill()
     return new Promise(() => {})
   }
-  const answer = await work()
-  return cycle.stepsLeft < 0 ? new Promise(() => {}) : answer
+  const response = await sendRequest()
+  return cycle.requestsLeft < 0 ? new Promise(() => {}) : response
 }
 
-/** Pages with more rows than this don't arrive: the request fails, or the backend answers that it did. */
-let longestPage = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | object, address: '' }
-/** A column that the backend adds to each row, though nobody asked for it. */
-let madeUpColumn = ''
-/** All that has left this process, photos too. */
-let sent = ''
-/** What of it had left when the last cycle said that only photos still travel. */
-let sentWithWords = ''
-/** How many rows the last update had to look at. */
-let rowsUpdated = 0
+/**
+ * Requests for more than `rows` rows fail if their URL contains `urlPart`. The `failure` is thrown if it is an error,
+ * and otherwise returned as the body of an error response.
+ */
+let pageFailure = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | object, urlPart: '' }
+/** A column that is added to all rows from the backend, although it wasn't requested. */
+let unknownColumn = ''
+/** The URLs and bodies of all requests that this process has sent, including photos. */
+let sentText = ''
+/** The value of `sentText` when the last cycle reported that only photos were left to upload. */
+let sentBeforePhotos = ''
+/** How many rows the last upgrade has processed. */
+let upgradedRows = 0
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
-const realFetch = globalThis.fetch
+const originalFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
   const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
-  if (rows > longestPage.rows && String(request[0]).includes(longestPage.address)) return refuse(longestPage.failure)
-  sent += `${request[0]} ${toText(request[1]?.body)}`
-  return step(async () => {
-    const answer = await realFetch(...request)
-    return madeUpColumn && rows > 0 ? addMadeUpColumn(answer) : answer
+  if (rows > pageFailure.rows && String(request[0]).includes(pageFailure.urlPart)) return failWith(pageFailure.failure)
+  sentText += `${request[0]} ${toText(request[1]?.body)}`
+  return requestInCycle(async () => {
+    const response = await originalFetch(...request)
+    return unknownColumn && rows > 0 ? addColumn(response) : response
   })
 }
 
-async function refuse(failure: Error | object): Promise<Response> {
+async function failWith(failure: Error | object): Promise<Response> {
   if (failure instanceof Error) throw failure
   return Response.json(failure, { status: 500 })
 }
 
-async function addMadeUpColumn(answer: Response): Promise<Response> {
-  const rows = (await answer.json()) as object[]
-  return Response.json(rows.map((row) => ({ ...row, [madeUpColumn]: 1 })))
+async function addColumn(response: Response): Promise<Response> {
+  const rows = (await response.json()) as object[]
+  return Response.json(rows.map((row) => ({ ...row, [unknownColumn]: 1 })))
 }
 
-function readInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
+function createSyncInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
   return {
     mode,
     userId: settings.userId,
@@ -116,75 +126,83 @@ function readInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
 }
 
 const device = {
-  /** Opens the journal in this process's home, which a new one starts empty. */
-  begin(given: DeviceSettings, home: string) {
+  /** Opens the journal in the given home folder. If there is none, it starts with an empty one. */
+  begin(newSettings: DeviceSettings, home: string) {
     closeDatabase()
-    sent = ''
+    sentText = ''
     process.env.HOME = process.env.USERPROFILE = home
-    settings = given
-    clockOffsetMs = given.clockOffsetMs
+    settings = newSettings
+    clockOffsetMs = newSettings.clockOffsetMs
     if (!existsSync(getDbPath())) {
       mkdirSync(getDbDir(), { recursive: true })
       copyFileSync(emptyJournal(), getDbPath())
     }
-    saveUserCache({ user_id: given.userId, email: 'test@orvale.invalid', wrapped_dek: 'unused', salt: 'unused' })
+    saveUserCache({ user_id: newSettings.userId, email: 'test@orvale.invalid', wrapped_dek: 'unused', salt: 'unused' })
     setDEK(testDek())
     initDatabase()
     markDatabaseReady()
-    sitDown(given.userId)
+    resetPage(newSettings.userId)
   },
 
   setClock(offsetMs: number) {
     settings.clockOffsetMs = clockOffsetMs = offsetMs
   },
 
-  hasSent: (words: string) => sent.includes(words),
-  hasSentWithWords: (words: string) => sentWithWords.includes(words),
-  countUpdated: () => rowsUpdated,
+  hasSent: (words: string) => sentText.includes(words),
+  hasSentWithWords: (words: string) => sentBeforePhotos.includes(words),
+  countUpdated: () => upgradedRows,
 
-  /** Of all pages, or of those whose address has these letters. */
-  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, address = '') {
-    longestPage = { rows, failure, address }
+  /**
+   * Makes requests for more rows than this fail, if their URL contains `urlPart`. Without arguments, none fail any
+   * more.
+   */
+  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, urlPart = '') {
+    pageFailure = { rows, failure, urlPart }
   },
 
   makeUpColumn(name = '') {
-    madeUpColumn = name
+    unknownColumn = name
   },
 
-  /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */
-  async sync(mode: SyncWorkerInit['mode'] = 'normal', steps = Number.POSITIVE_INFINITY): Promise<SyncResult | null> {
-    const init = readInit(mode)
+  /**
+   * Runs a sync cycle. Kills it after `maxRequests` requests to the database and the backend, and then returns null.
+   */
+  async sync(
+    mode: SyncWorkerInit['mode'] = 'normal',
+    maxRequests = Number.POSITIVE_INFINITY,
+  ): Promise<SyncResult | null> {
+    const init = createSyncInit(mode)
     const { journal, handleAnswer } = createJournalClient((request) => {
-      const answer = async () => {
+      const askDatabase = async () => {
         await nextTurn()
         return structuredClone(await handleWorkerDbRequest(structuredClone(request)))
       }
-      void step(answer).then(handleAnswer)
+      void requestInCycle(askDatabase).then(handleAnswer)
     })
-    rowsUpdated = 0
+    upgradedRows = 0
     return new Promise((resolve) => {
-      const cycle = { stepsLeft: steps, end: () => resolve(null) }
-      cycles.run(cycle, () =>
+      const cycle = { requestsLeft: maxRequests, kill: () => resolve(null) }
+      currentCycle.run(cycle, () =>
         runSyncCycle(
           openSession(init, journal, () => init.accessToken),
-          (news) => {
-            if (news.type === 'rows-done') sentWithWords = sent
-            else rowsUpdated = news.processed
+          (event) => {
+            if (event.type === 'rows-done') sentBeforePhotos = sentText
+            else upgradedRows = event.processed
           },
         ).then(resolve),
       )
     })
   },
 
-  /** In a process of its own, as the program does it. */
+  /** Runs a sync cycle in a worker process, as the real program does. */
   async syncInWorker() {
-    const { end } = startSyncRun(readInit('normal'), () => {})
+    const { end } = startSyncRun(createSyncInit('normal'), () => {})
     return end
   },
 
   countUnsynced: () => Object.fromEntries(Object.entries(countUnsyncedByTable()).filter(([, count]) => count > 0)),
 
-  /** The living rows, with what all devices have in common. */
+  /** Returns all rows that aren't deleted, without the columns that may differ between devices. */
   dump(table: SyncedTable): string[] {
     const rows = getDatabase()
       .prepare<[], Record<string, unknown>>(`select * from ${table} where deleted_at is null order by id`)
@@ -199,7 +217,7 @@ const device = {
     for (const name of readdirSync(getAttachmentsDir())) truncateSync(join(getAttachmentsDir(), name), 100)
   },
 
-  /** Of each photo whether it can be shown, or why not. */
+  /** Returns "available" or "missing" for each photo, or the error message if it can't be decrypted. */
   lookAtPhotos: () =>
     Promise.all(
       getAllActiveAttachmentFileRecords().map(async ({ id }) => {
@@ -210,14 +228,15 @@ const device = {
 
   removePhotoFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
 
+  /** Returns the ids of photos whose files aren't on this device. */
   missingPhotos(): string[] {
-    const there = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []
+    const fileNames = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []
     return getAllActiveAttachmentFileRecords()
       .map(({ id }) => id)
-      .filter((id) => !there.includes(`${id}.ovat`))
+      .filter((id) => !fileNames.includes(`${id}.ovat`))
   },
 
-  /** Any statement, for what no operation of the program does. */
+  /** Runs any SQL statement, for changes that the program itself can't make. */
   sql(statement: string, ...values: unknown[]): Record<string, unknown>[] {
     const prepared = getDatabase().prepare<unknown[], Record<string, unknown>>(statement)
     if (prepared.reader) return prepared.all(...values)
@@ -226,7 +245,7 @@ const device = {
   },
 }
 
-const actions = { ...person, ...device }
+const actions = { ...userActions, ...device }
 export type DeviceActions = typeof actions
 
 process.on('message', async ({ id, action, args }: { id: number; action: keyof DeviceActions; args: unknown[] }) => {

@@ -7,15 +7,18 @@ import type { DeviceActions, DeviceSettings } from './device.test-program.ts'
 
 type Actions = Omit<DeviceActions, 'begin'>
 
-/** A process with a home of its own. `device.test-program.ts` and `person.ts` say what it can do. */
+/**
+ * A simulated device: a process with its own home folder and journal. Its functions are in `device.test-program.ts` and
+ * `user-actions.ts`, and are called in that process.
+ */
 export type Device = {
   [Name in keyof Actions]: Actions[Name] extends (...args: infer Args) => infer Answer
     ? (...args: Args) => Promise<Awaited<Answer>>
     : never
 } & {
-  /** With a new home, and an empty journal in it. */
+  /** Opens an empty journal in a new home folder. */
   begin(settings: DeviceSettings): Promise<void>
-  /** Ends the process at once, whatever it is doing, and starts it again with the same journal. */
+  /** Kills the process, whatever it is doing, and starts it again with the same journal. */
   killAndStart(): Promise<void>
   close(): void
 }
@@ -24,8 +27,8 @@ const bundled = bundleProgram(join(import.meta.dirname, 'device.test-program.ts'
 
 export async function startDevice(): Promise<Device> {
   const program = await bundled
-  const waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
-  let asked = 0
+  const pendingCalls = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
+  let lastId = 0
   let child = await start()
   let home = ''
   let settings: DeviceSettings
@@ -37,55 +40,55 @@ export async function startDevice(): Promise<Device> {
       process.once('exit', (code) => reject(new Error(`The device ended with ${code}`)))
     })
     process.on('message', ({ id, result, error }: { id: number; result: never; error?: string }) => {
-      if (error === undefined) waiting.get(id)?.resolve(result)
-      else waiting.get(id)?.reject(new Error(error))
-      waiting.delete(id)
+      if (error === undefined) pendingCalls.get(id)?.resolve(result)
+      else pendingCalls.get(id)?.reject(new Error(error))
+      pendingCalls.delete(id)
     })
     return process
   }
 
-  const ask = (action: string, args: unknown[]) =>
+  const callDevice = (action: string, args: unknown[]) =>
     new Promise<never>((resolve, reject) => {
-      const id = ++asked
-      waiting.set(id, { resolve, reject })
+      const id = ++lastId
+      pendingCalls.set(id, { resolve, reject })
       child.send({ id, action, args })
     })
 
   async function kill() {
-    const gone = new Promise((resolve) => child.once('exit', resolve))
+    const exited = new Promise((resolve) => child.once('exit', resolve))
     child.kill('SIGKILL')
-    await gone
-    for (const { reject } of waiting.values()) reject(new Error('The device was killed'))
-    waiting.clear()
+    await exited
+    for (const { reject } of pendingCalls.values()) reject(new Error('The device was killed'))
+    pendingCalls.clear()
   }
 
-  const removeHome = () => home && rmSync(home, { recursive: true, force: true })
-  const own: Pick<Device, 'begin' | 'setClock' | 'killAndStart' | 'close'> = {
+  const deleteHome = () => home && rmSync(home, { recursive: true, force: true })
+  const localFunctions: Pick<Device, 'begin' | 'setClock' | 'killAndStart' | 'close'> = {
     async begin(given) {
-      const last = home
+      const oldHome = home
       settings = given
       home = mkdtempSync(join(tmpdir(), 'orvale-device-'))
-      await ask('begin', [settings, home])
-      if (last) rmSync(last, { recursive: true, force: true })
+      await callDevice('begin', [settings, home])
+      if (oldHome) rmSync(oldHome, { recursive: true, force: true })
     },
     async setClock(clockOffsetMs) {
       settings = { ...settings, clockOffsetMs }
-      await ask('setClock', [clockOffsetMs])
+      await callDevice('setClock', [clockOffsetMs])
     },
     async killAndStart() {
       await kill()
       child = await start()
-      await ask('begin', [settings, home])
+      await callDevice('begin', [settings, home])
     },
     close() {
       child.kill('SIGKILL')
-      removeHome()
+      deleteHome()
     },
   }
-  return new Proxy(own as Device, {
+  return new Proxy(localFunctions as Device, {
     get: (_, name: string) => {
-      if (name === 'then') return undefined // or it would pass for a promise
-      return own[name as keyof typeof own] ?? ((...args: unknown[]) => ask(name, args))
+      if (name === 'then') return undefined // with a `then` function, `await` would treat the device as a promise
+      return localFunctions[name as keyof typeof localFunctions] ?? ((...args: unknown[]) => callDevice(name, args))
     },
   })
 }

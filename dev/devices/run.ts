@@ -1,10 +1,11 @@
 /**
- * Lives through many lives, for as long as somebody likes to watch:
+ * Runs many simulations of a journal on several devices (see `life.ts`):
  *
- *     npx tsx dev/devices/run.ts 1000        the first thousand
- *     npx tsx dev/devices/run.ts 1 4711      one again, and tells what happens in it
+ *     npx tsx dev/devices/run.ts 1000        runs the simulations with the seeds 1 to 1000
+ *     npx tsx dev/devices/run.ts 1 4711      runs only the one with the seed 4711, and prints its events
  *
- * A life never goes quite the same way twice, since its cycles run beside it. So the story of one that failed is kept.
+ * A simulation is never repeated exactly, because sync cycles run at the same time as the other actions. So the events
+ * of a failed simulation are written to a file.
  */
 
 import { writeFileSync } from 'node:fs'
@@ -12,32 +13,32 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startBackend } from '../backend/server.ts'
 import { startDevice } from './device.ts'
-import { live } from './life.ts'
+import { simulateDevices } from './life.ts'
 
-const [count, first] = process.argv.slice(2).map(Number)
-const isTold = count === 1
+const [count, firstSeed] = process.argv.slice(2).map(Number)
+const printsEvents = count === 1
 const backend = await startBackend({ port: 0, print: () => {} })
 const devices = await Promise.all([startDevice(), startDevice(), startDevice()])
-const sums = { lives: 0, failed: 0, written: 0, returned: 0, doubled: 0 }
-for (let seed = first ?? 1; seed < (first ?? 1) + (count ?? 100); seed++) {
-  const story: string[] = []
+const totals = { simulations: 0, failed: 0, written: 0, restored: 0, duplicated: 0 }
+for (let seed = firstSeed ?? 1; seed < (firstSeed ?? 1) + (count ?? 100); seed++) {
+  const events: string[] = []
   try {
-    const { written, returned, doubled } = await live(backend, devices, seed, (event) => {
-      story.push(event)
-      if (isTold) console.log(event)
+    const { written, restored, duplicated } = await simulateDevices(backend, devices, seed, (event) => {
+      events.push(event)
+      if (printsEvents) console.log(event)
     })
-    sums.written += written
-    sums.returned += returned
-    sums.doubled += doubled
+    totals.written += written
+    totals.restored += restored
+    totals.duplicated += duplicated
   } catch (error) {
-    sums.failed++
+    totals.failed++
     const path = join(tmpdir(), `life-${seed}.txt`)
-    writeFileSync(path, story.join('\n'))
-    console.log(error instanceof Error ? error.message : error, `\n  Its story: ${path}`)
+    writeFileSync(path, events.join('\n'))
+    console.log(error instanceof Error ? error.message : error, `\n  Its events: ${path}`)
   }
-  sums.lives++
-  if (sums.lives % 20 === 0) console.log(JSON.stringify(sums))
+  totals.simulations++
+  if (totals.simulations % 20 === 0) console.log(JSON.stringify(totals))
 }
-console.log(JSON.stringify(sums))
+console.log(JSON.stringify(totals))
 for (const device of devices) device.close()
 await backend.close()

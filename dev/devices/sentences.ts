@@ -1,2 +1,2 @@
-/** Every sentence that somebody writes has a name of its own, "s12", and is looked for by it. */
+/** Returns the names of all sentences in a text. Each sentence that is written has a unique name, such as "s12". */
 export const sentencesIn = (text: unknown): string[] => JSON.stringify(text)?.match(/\bs\d+\b/g) ?? []

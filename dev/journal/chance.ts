@@ -1,12 +1,13 @@
-/** Chance that falls the same way every time: one seed, one journal. */
+/** Random values that depend only on the seed. So the same seed always creates the same journal. */
 export interface Chance {
-  /** From 0 up to, but without, 1. */
+  /** Returns a number from 0 up to 1, but never 1 itself. */
   next(): number
-  /** Both ends included. */
+  /** Returns a whole number. `low` and `high` are possible results, too. */
   between(low: number, high: number): number
+  /** Returns true with the given probability, from 0 to 1. */
   happens(probability: number): boolean
   pick<Item>(items: readonly Item[]): Item
-  shuffled<Item>(items: readonly Item[]): Item[]
+  shuffle<Item>(items: readonly Item[]): Item[]
   uuid(): string
 }
 
@@ -26,10 +27,10 @@ export function createChance(seed: number): Chance {
     between,
     happens: (probability) => next() < probability,
     pick,
-    shuffled: (items) =>
+    shuffle: (items) =>
       items
-        .map((item) => ({ item, place: next() }))
-        .sort((a, b) => a.place - b.place)
+        .map((item) => ({ item, sortKey: next() }))
+        .sort((a, b) => a.sortKey - b.sortKey)
         .map(({ item }) => item),
     uuid: () => `${hex(8)}-${hex(4)}-4${hex(3)}-${pick(['8', '9', 'a', 'b'])}${hex(3)}-${hex(12)}`,
   }

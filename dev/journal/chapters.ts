@@ -1,4 +1,4 @@
-/** The chapter of one month, told from its moments as the chapter writer would leave it. */
+/** Creates the chapter of a month from its moments. It has the same form as chapters that the AI has written. */
 
 import type { SynthesisRow } from '#db/records/chapters.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
@@ -13,47 +13,51 @@ import type { SynthesisSourceData } from '#shared/synthesis.ts'
 import { TEST_USER_ID } from '../test-user.ts'
 import type { Chance } from './chance.ts'
 
-export interface ToldMoment {
+export interface MomentContext {
   moment: MomentRow
   threads: ThreadRow[]
   imageIds: string[]
 }
 
-const SCENES = 4
+const MAX_SCENES = 4
 
-export function tellMonth(key: MonthKey, told: ToldMoment[], chance: Chance): SynthesisRow {
+export function createChapter(key: MonthKey, moments: MomentContext[], random: Chance): SynthesisRow {
   const registry = new CitationRegistry()
-  for (const { moment } of told) {
+  for (const { moment } of moments) {
     const citation = registry.registerMoment(moment)
     registry.addEvidence(citation, 'moment_summary', moment.summary)
   }
-  const threads = byStrength(told)
-  const scenes = threads.slice(0, SCENES).map(({ thread, moments }, place) => {
-    return tellScene(place, thread, moments.slice(0, 7), registry, chance)
+  const threads = groupByThread(moments)
+  const scenes = threads.slice(0, MAX_SCENES).map(({ thread, moments: threadMoments }, sceneIndex) => {
+    return createScene(sceneIndex, thread, threadMoments.slice(0, 7), registry, random)
   })
   const names = threads.slice(0, 3).map(({ thread }) => thread.name)
   const document: ChapterDocument = {
     version: 1,
     title: names.join(', ').slice(0, 120),
-    summary: `A month of ${told.length} moments, most of them about ${names.join(', ')}.`,
+    summary: `A month of ${moments.length} moments, most of them about ${names.join(', ')}.`,
     scenes,
   }
 
   const period = { kind: 'month', key } as const
-  const days = told.map(({ moment }) => moment.date)
+  const dates = moments.map(({ moment }) => moment.date)
   const source: SynthesisSourceData = {
     version: 1,
     period,
-    statistics: { totalMoments: told.length, activeDays: new Set(days).size, distinctRelatedThreads: threads.length },
-    moments: told.map(({ moment: { id, name, summary, date, updated_at: updatedAt } }) => {
+    statistics: {
+      totalMoments: moments.length,
+      activeDays: new Set(dates).size,
+      distinctRelatedThreads: threads.length,
+    },
+    moments: moments.map(({ moment: { id, name, summary, date, updated_at: updatedAt } }) => {
       return { id, name, summary, date, updatedAt }
     }),
-    threads: threads.map(({ thread: { id, name, summary, updated_at: updatedAt }, moments }) => {
-      return { id, name, summary, updatedAt, linkedMomentCount: moments.length }
+    threads: threads.map(({ thread: { id, name, summary, updated_at: updatedAt }, moments: threadMoments }) => {
+      return { id, name, summary, updatedAt, linkedMomentCount: threadMoments.length }
     }),
   }
   const [year = 0, month = 0] = key.split('-').map(Number)
-  const written = new Date(Date.UTC(year, month, 1, 9)).toISOString()
+  const writtenAt = new Date(Date.UTC(year, month, 1, 9)).toISOString()
   return {
     id: getSynthesisId(TEST_USER_ID, period),
     period_kind: 'month',
@@ -68,30 +72,30 @@ export function tellMonth(key: MonthKey, told: ToldMoment[], chance: Chance): Sy
     is_stale: false,
     prompt_version: SYNTHESIS_PROMPT_VERSION,
     model: 'made-up',
-    generated_at: written,
-    updated_at: written,
+    generated_at: writtenAt,
+    updated_at: writtenAt,
     deleted_at: null,
     sync_status: 'synced',
   }
 }
 
-function byStrength(told: ToldMoment[]): { thread: ThreadRow; moments: ToldMoment[] }[] {
-  const momentsOf = new Map<ThreadRow, ToldMoment[]>()
-  for (const moment of told) {
-    for (const thread of moment.threads) momentsOf.set(thread, [...(momentsOf.get(thread) ?? []), moment])
+function groupByThread(moments: MomentContext[]): { thread: ThreadRow; moments: MomentContext[] }[] {
+  const momentsByThread = new Map<ThreadRow, MomentContext[]>()
+  for (const moment of moments) {
+    for (const thread of moment.threads) momentsByThread.set(thread, [...(momentsByThread.get(thread) ?? []), moment])
   }
-  return [...momentsOf]
+  return [...momentsByThread]
     .map(([thread, moments]) => ({ thread, moments }))
-    .sort((one, other) => other.moments.length - one.moments.length)
+    .sort((a, b) => b.moments.length - a.moments.length)
 }
 
-/** The first scene has a timeline, the second a number, the others a quotation. */
-function tellScene(
-  place: number,
+/** Creates a scene about a thread. The first scene has a timeline, the second a number, and the others a quotation. */
+function createScene(
+  sceneIndex: number,
   thread: ThreadRow,
-  moments: ToldMoment[],
+  moments: MomentContext[],
   registry: CitationRegistry,
-  chance: Chance,
+  random: Chance,
 ): ChapterNarrativeScene {
   const sourceKey = (moment: MomentRow) => registry.registerMoment(moment).key
   const sentences = moments.map(({ moment }) => {
@@ -105,10 +109,10 @@ function tellScene(
     text: moment.summary ?? '',
     sourceKey: sourceKey(moment),
   }))
-  const days = String(new Set(moments.map(({ moment }) => moment.date)).size)
-  const counted = { kind: 'entry_count', value: days, sourceKey: registry.registerThread(thread).key } as const
+  const distinctDays = String(new Set(moments.map(({ moment }) => moment.date)).size)
+  const dayCount = { kind: 'entry_count', value: distinctDays, sourceKey: registry.registerThread(thread).key } as const
   return {
-    id: chance.uuid(),
+    id: random.uuid(),
     sourceMomentIds: moments.map(({ moment }) => moment.id),
     gallery: {
       layout: 'auto',
@@ -121,8 +125,8 @@ function tellScene(
     paragraphs: [sentences.slice(0, half), sentences.slice(half)]
       .filter(({ length }) => length > 0)
       .map((part) => part.join(' ')),
-    timeline: place === 0 && items.length >= 3 ? { items } : null,
-    figures: place === 1 ? { items: [{ ...counted, label: `Days with ${thread.name}`, evidence: null }] } : null,
-    pullQuote: place > 1 ? (moments[0]?.moment.summary ?? null) : null,
+    timeline: sceneIndex === 0 && items.length >= 3 ? { items } : null,
+    figures: sceneIndex === 1 ? { items: [{ ...dayCount, label: `Days with ${thread.name}`, evidence: null }] } : null,
+    pullQuote: sceneIndex > 1 ? (moments[0]?.moment.summary ?? null) : null,
   }
 }

@@ -19,12 +19,13 @@ registerAttachmentHandlers()
 
 const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] })
 const image = (id: string, url = '') => ({ id, type: 'image', props: { url, caption: 'kept' } })
-const documentOf = (...blocks: object[]) => JSON.stringify(blocks)
-const picture = (width: number, height: number) => sharp({ create: { width, height, channels: 3, background: 'teal' } })
-const jpeg = await picture(40, 30).jpeg().toBuffer()
+const contentWith = (...blocks: object[]) => JSON.stringify(blocks)
+const createImage = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: 'teal' } })
+const jpeg = await createImage(40, 30).jpeg().toBuffer()
 
-function addDay(entry_date = '2026-03-01') {
-  return addRow('entries', { entry_date, content: documentOf(paragraph('Before'), image('place')) })
+function addEntryWithPlaceholder(entry_date = '2026-03-01') {
+  return addRow('entries', { entry_date, content: contentWith(paragraph('Before'), image('place')) })
 }
 
 function addImage(entryId: string, change: { bytes?: Uint8Array; declaredMimeType?: string } = {}) {
@@ -32,20 +33,20 @@ function addImage(entryId: string, change: { bytes?: Uint8Array; declaredMimeTyp
   return importImageAttachment({ entryId, ...file, ...change })
 }
 
-const files = () => readdirSync(getAttachmentsDir())
-const rows = () => getDatabase().prepare('select count(*) from entry_attachments').pluck().get()
+const listImageFiles = () => readdirSync(getAttachmentsDir())
+const countImageRows = () => getDatabase().prepare('select count(*) from entry_attachments').pluck().get()
 
-test('a large photo is bounded, turned upright, stripped of what it tells, encrypted, and shown by its block', async () => {
-  const entryId = addDay()
-  const photo = picture(4000, 3000).withExif({ IFD0: { Artist: 'Alma' } })
+test('shrinks and rotates a large photo, removes its metadata, encrypts it, and adds it to the entry', async () => {
+  const entryId = addEntryWithPlaceholder()
+  const photo = createImage(4000, 3000).withExif({ IFD0: { Artist: 'Alma' } })
   const bytes = Uint8Array.from(await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer())
   const input = { entryId, blockId: 'place', originalName: 'albums/cat.jpg', declaredMimeType: 'image/jpeg', bytes }
-  const heard = vi.fn()
-  onTestFinished(onDatabaseChanged(heard))
+  const onChange = vi.fn()
+  onTestFinished(onDatabaseChanged(onChange))
   const imported = await answerRequest('attachments:importImage', [input], null as never)
   expect(imported).toMatchObject({ entryId, name: 'cat.jpg', mimeType: 'image/jpeg', width: 1920, height: 2560 })
   expect(bytes.every((byte) => byte === 0)).toBe(true)
-  expect(heard).toHaveBeenCalledOnce()
+  expect(onChange).toHaveBeenCalledOnce()
 
   const { id, url, bytes: length } = imported as Awaited<ReturnType<typeof addImage>>
   const file = readFileSync(getAttachmentPath(id))
@@ -57,21 +58,25 @@ test('a large photo is bounded, turned upright, stripped of what it tells, encry
   const { width, orientation, exif } = await sharp(read.bytes).metadata()
   expect({ width, orientation, exif }).toEqual({ width: 1920, orientation: undefined, exif: undefined })
 
-  const shown = { url, name: 'cat.jpg', showPreview: true, caption: 'kept' }
-  expect(JSON.parse(getEntryById(entryId)?.content ?? '')[1].props).toEqual(shown)
+  const expectedProps = { url, name: 'cat.jpg', showPreview: true, caption: 'kept' }
+  expect(JSON.parse(getEntryById(entryId)?.content ?? '')[1].props).toEqual(expectedProps)
 })
 
-const refusals: [string, () => Promise<Buffer>, string][] = [
-  ['a PNG that calls itself a JPEG', () => picture(9, 9).png().toBuffer(), 'The selected file type does not match its'],
-  ['a GIF', () => picture(9, 9).gif().toBuffer(), 'Only JPEG, PNG, and WebP images are supported'],
+const refusedFiles: [string, () => Promise<Buffer>, string][] = [
+  [
+    'a PNG that was declared as a JPEG',
+    () => createImage(9, 9).png().toBuffer(),
+    'The selected file type does not match its',
+  ],
+  ['a GIF', () => createImage(9, 9).gif().toBuffer(), 'Only JPEG, PNG, and WebP images are supported'],
   ['a text', async () => Buffer.from('A text'), 'Only JPEG, PNG, and WebP images are supported'],
-  ['a photo of 48 megapixels', () => picture(8000, 6000).jpeg().toBuffer(), 'exceeds pixel limit'],
-  ['half a photo', async () => (await picture(900, 900).jpeg().toBuffer()).subarray(0, 3000), 'premature end'],
-  ['an animation', animation, 'Animated or multi-page images are not supported'],
+  ['a photo of 48 megapixels', () => createImage(8000, 6000).jpeg().toBuffer(), 'exceeds pixel limit'],
+  ['half a photo', async () => (await createImage(900, 900).jpeg().toBuffer()).subarray(0, 3000), 'premature end'],
+  ['an animation', createAnimation, 'Animated or multi-page images are not supported'],
   ['an empty file', async () => Buffer.alloc(0), 'The selected image is empty'],
 ]
 
-function animation() {
+function createAnimation() {
   const frames = { create: { width: 9, height: 18, pageHeight: 9, channels: 3 as const, background: 'teal' } }
   return sharp(frames)
     .composite([{ input: { create: { width: 9, height: 9, channels: 3, background: 'red' } }, left: 0, top: 0 }])
@@ -79,70 +84,72 @@ function animation() {
     .toBuffer()
 }
 
-test.each(refusals)('%s is refused and leaves nothing', async (_case, make, refusal) => {
-  const entryId = addDay()
+test.each(refusedFiles)('refuses %s and stores nothing', async (_case, createFile, message) => {
+  const entryId = addEntryWithPlaceholder()
   const before = getEntryById(entryId)
-  await expect(addImage(entryId, { bytes: await make() })).rejects.toThrow(refusal)
+  await expect(addImage(entryId, { bytes: await createFile() })).rejects.toThrow(message)
   expect(getEntryById(entryId)).toEqual(before)
-  expect(rows()).toBe(0)
-  expect(files).toThrow('ENOENT')
+  expect(countImageRows()).toBe(0)
+  expect(listImageFiles).toThrow('ENOENT')
 })
 
 test.each([
-  ['finished', 'update entries set is_finished = 1', 'This journal entry cannot accept images'],
+  ['has been finished', 'update entries set is_finished = 1', 'This journal entry cannot accept images'],
   [
-    'without its placeholder',
+    'has lost its placeholder',
     "update entries set content = '[]'",
     'The image placeholder no longer exists in this entry',
   ],
-])('an entry that is %s by the time the image is ready leaves no file behind', async (_case, change, refusal) => {
-  const importing = addImage(addDay())
+])('stores no image if the entry %s in the meantime', async (_case, change, message) => {
+  const importing = addImage(addEntryWithPlaceholder())
   getDatabase().exec(change)
-  await expect(importing).rejects.toThrow(refusal)
-  expect([files(), rows()]).toEqual([[], 0])
+  await expect(importing).rejects.toThrow(message)
+  expect([listImageFiles(), countImageRows()]).toEqual([[], 0])
 })
 
-test('what is written while the image is on its way stays', async () => {
-  const entryId = addDay()
+test('keeps text that is written while the image is being prepared', async () => {
+  const entryId = addEntryWithPlaceholder()
   const importing = addImage(entryId)
-  upsertEntry({ entry_date: '2026-03-01', content: documentOf(paragraph('After'), image('place')) })
+  upsertEntry({ entry_date: '2026-03-01', content: contentWith(paragraph('After'), image('place')) })
   const { url } = await importing
-  const [text, shown] = JSON.parse(getEntryById(entryId)?.content ?? '')
-  expect([text, shown.props.url]).toEqual([paragraph('After'), url])
+  const [text, imageBlock] = JSON.parse(getEntryById(entryId)?.content ?? '')
+  expect([text, imageBlock.props.url]).toEqual([paragraph('After'), url])
 })
 
-test('an image goes and comes back with its block, but what the analysis tied to it does not', async () => {
-  const entryId = addDay()
+test('deletes and restores an image with its block, but does not restore its links to moments', async () => {
+  const entryId = addEntryWithPlaceholder()
   const { id: attachment_id, url } = await addImage(entryId)
   const moment_id = addRow('moments', { entry_id: entryId })
   addRow('moment_attachments', { moment_id, attachment_id })
-  const save = (...blocks: object[]) => upsertEntry({ entry_date: '2026-03-01', content: documentOf(...blocks) })
-  const live = (table: string) =>
+  const save = (...blocks: object[]) => upsertEntry({ entry_date: '2026-03-01', content: contentWith(...blocks) })
+  const countActiveRows = (table: string) =>
     getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
 
   save(paragraph('No picture'))
-  expect([live('entry_attachments'), live('moment_attachments')]).toEqual([0, 0])
+  expect([countActiveRows('entry_attachments'), countActiveRows('moment_attachments')]).toEqual([0, 0])
   expect(await readImageAttachment(attachment_id)).toEqual({ status: 'missing' })
   save(image('a', url), image('b', url))
-  expect([live('entry_attachments'), live('moment_attachments')]).toEqual([1, 0])
+  expect([countActiveRows('entry_attachments'), countActiveRows('moment_attachments')]).toEqual([1, 0])
   expect(await readImageAttachment(attachment_id)).toMatchObject({ status: 'available' })
 })
 
-test('a day takes only images that were added to it', async () => {
-  const { url } = await addImage(addDay())
-  const save = (address: string) => () =>
-    upsertEntry({ entry_date: '2026-03-02', content: documentOf({ type: 'quote', children: [image('a', address)] }) })
-  expect(save(url)).toThrow('Images cannot be copied between journal entries')
-  expect(save('https://example.org/cat.jpg')).toThrow('Images must be added through the encrypted upload flow')
-  expect(save(createAttachmentUrl('00000000-0000-4000-8000-000000000000'))).toThrow('unavailable image attachment')
+test('refuses images that were not added to this entry', async () => {
+  const { url } = await addImage(addEntryWithPlaceholder())
+  const saveWithImage = (imageUrl: string) => () =>
+    upsertEntry({ entry_date: '2026-03-02', content: contentWith({ type: 'quote', children: [image('a', imageUrl)] }) })
+  expect(saveWithImage(url)).toThrow('Images cannot be copied between journal entries')
+  expect(saveWithImage('https://example.org/cat.jpg')).toThrow('Images must be added through the encrypted upload flow')
+  expect(saveWithImage(createAttachmentUrl('00000000-0000-4000-8000-000000000000'))).toThrow(
+    'unavailable image attachment',
+  )
 })
 
-test('a moment shows its images in the order of the page, a thread the latest day first', () => {
+test('lists images in the order of the text: for a moment, and for a thread with the latest day first', () => {
   const id = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`
   const metadata = JSON.stringify({ originalName: 'cat', mimeType: 'image/png', width: 1, height: 1, bytes: 1 })
   const entries = ['2026-03-01', '2026-03-02'].map((entry_date) => {
-    const shown = [3, 1].map((digit) => image('', createAttachmentUrl(id(digit))))
-    return addRow('entries', { entry_date, content: documentOf(...shown) })
+    const imageBlocks = [3, 1].map((digit) => image('', createAttachmentUrl(id(digit))))
+    return addRow('entries', { entry_date, content: contentWith(...imageBlocks) })
   })
   const moment_id = addRow('moments', { entry_id: entries[0] })
   const thread_id = addRow('threads', { type: 'WORK' })

@@ -1,4 +1,4 @@
-/** How an image comes into the journal: into a placeholder that the editor has put into the entry's text before. */
+/** Adds images to entries. The editor first adds an empty image block to the text, as a placeholder for the image. */
 
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
@@ -24,7 +24,7 @@ import { getAttachmentPath } from '../paths.ts'
 import { normalizeAndEncryptImage } from './normalizer.ts'
 
 export async function importImageAttachment(input: ImportImageAttachmentInput): Promise<ImportedImageAttachment> {
-  const userId = requireJournal()
+  const userId = requireUnlockedJournal()
   checkInput(input)
   findPlaceholder(input.entryId, input.blockId)
 
@@ -33,13 +33,13 @@ export async function importImageAttachment(input: ImportImageAttachmentInput): 
   if (image.metadata.mimeType !== input.declaredMimeType) {
     throw new Error('The selected file type does not match its image contents')
   }
-  // The user may have signed out meanwhile, and no folder may come back for a journal that is gone.
-  if (requireJournal() !== userId) throw new Error(UNLOCK_FIRST)
-  return placeImage(userId, input, image)
+  // The user may have signed out and deleted the journal. Writing the image would create its folder again.
+  if (requireUnlockedJournal() !== userId) throw new Error(UNLOCK_FIRST)
+  return saveImageInEntry(userId, input, image)
 }
 
-/** Puts an encrypted image into the place that waits for it. */
-export async function placeImage(
+/** Stores an encrypted image, and makes the entry's placeholder show it. */
+export async function saveImageInEntry(
   userId: string,
   { entryId, blockId }: Pick<ImportImageAttachmentInput, 'entryId' | 'blockId'>,
   { envelope, metadata }: NormalizedImage,
@@ -51,7 +51,7 @@ export async function placeImage(
   await writeAttachmentEnvelopeAtomically(path, envelope)
   try {
     getDatabase().transaction(() => {
-      // Read again: the text may have changed since, and keeps those changes.
+      // Read the text again. It may have changed while the image was being prepared.
       const { blocks, placeholder } = findPlaceholder(entryId, blockId)
       const now = nextWriteTime()
       const attachment = {
@@ -71,7 +71,7 @@ export async function placeImage(
     await rm(path, { force: true }).catch(() => {})
     throw error
   }
-  // A page that was opened meanwhile must hear of the image, or its next save drops it.
+  // Notify pages that have opened this entry in the meantime. Otherwise their next save would remove the image.
   notifyLocalWrite('attachment mutation')
   const { mimeType, width, height, bytes } = metadata
   return { id, entryId, url, name, mimeType, width, height, bytes }
@@ -79,7 +79,7 @@ export async function placeImage(
 
 const UNLOCK_FIRST = 'The journal must be unlocked to add an image'
 
-function requireJournal(): string {
+function requireUnlockedJournal(): string {
   const userId = getActiveUserId()
   if (!userId) throw new Error(UNLOCK_FIRST)
   return userId
@@ -92,7 +92,7 @@ function checkInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAt
   if (!entryId || !blockId) throw new Error('An entry and image block are required')
 }
 
-/** The image block that waits for the image, within the blocks of the entry's present text. */
+/** Returns the placeholder, and the blocks of the entry's current text, which contain it. */
 function findPlaceholder(entryId: string, blockId: string): { blocks: EntryBlock[]; placeholder: EntryBlock } {
   const entry = getDatabase()
     .prepare<[string], Pick<EntryRow, 'content'>>(
@@ -109,7 +109,7 @@ function findPlaceholder(entryId: string, blockId: string): { blocks: EntryBlock
   throw new Error('The image placeholder no longer exists in this entry')
 }
 
-/** A file name without its folders, and never empty. */
+/** Returns the file name without its folders. It is never empty. */
 function normalizeOriginalName(name: string): string {
   return (basename(name.replaceAll('\0', '')).trim() || 'image').slice(0, 255)
 }

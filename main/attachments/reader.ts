@@ -8,39 +8,42 @@ import { getDatabase } from '../db/connection.ts'
 import { noteDamagedImage } from '../db-ops/damaged-images.ts'
 import { getAttachmentPath } from '../paths.ts'
 
-/** An image of the journal, decrypted. The caller owns the bytes, and wipes them where they don't go to a window. */
+/** Returns a decrypted image. Wipe its bytes after use, unless they are sent to a window. */
 export async function readImageAttachment(attachmentId: string): Promise<ImageAttachmentReadResult> {
   const metadata = getImageMetadata(attachmentId)
   const bytes = metadata && (await openImageFile(attachmentId, metadata))
   return metadata && bytes ? { status: 'available', bytes, mimeType: metadata.mimeType } : { status: 'missing' }
 }
 
-/** Answers null when the journal has no such image. */
+/** Returns null if the journal doesn't contain the image. */
 export function getImageMetadata(attachmentId: string): AttachmentMetadata | null {
-  const stored = getDatabase()
+  const metadataJson = getDatabase()
     .prepare<[string], string>(
       "select metadata from entry_attachments where id = ? and attachment_type = 'image' and deleted_at is null",
     )
     .pluck()
     .get(attachmentId)
-  if (stored === undefined) return null
-  const metadata = parseAttachmentMetadata(stored)
+  if (metadataJson === undefined) return null
+  const metadata = parseAttachmentMetadata(metadataJson)
   if (!metadata) throw new Error('Attachment metadata is invalid')
   return metadata
 }
 
-/** By what its row said, whether or not the row is still there. Answers null when the file is not on this device. */
+/**
+ * Returns a decrypted image, or null if its file isn't on this device. Doesn't read the image's row, which may have
+ * been deleted since the caller read the metadata.
+ */
 export async function openImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
   try {
     const envelope = await readAttachmentEnvelope(getAttachmentPath(attachmentId))
-    return envelope && openEnvelope(envelope, metadata)
+    return envelope && decryptEnvelope(envelope, metadata)
   } catch (error) {
     noteDamagedImage(attachmentId)
     throw error
   }
 }
 
-function openEnvelope(envelope: Buffer, metadata: AttachmentMetadata): Buffer {
+function decryptEnvelope(envelope: Buffer, metadata: AttachmentMetadata): Buffer {
   const image = decryptAttachmentBytes(envelope, getDEK())
   if (image.length === metadata.bytes) return image
   wipe(image)

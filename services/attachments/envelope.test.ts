@@ -4,13 +4,13 @@ import { decryptAttachmentBytes, encryptAttachmentBytes } from './envelope.ts'
 const dek = Buffer.alloc(32, 1)
 const envelope = encryptAttachmentBytes(Buffer.from('picture'), dek)
 
-function withByte(place: number, change: (byte: number) => number): Buffer {
+function envelopeWithByte(position: number, change: (byte: number) => number): Buffer {
   const changed = Buffer.from(envelope)
-  changed[place] = change(changed.at(place) as number)
+  changed[position] = change(changed.at(position) as number)
   return changed
 }
 
-test('an image opens again, also an empty one', () => {
+test('decrypts what it has encrypted, even an empty image', () => {
   expect(decryptAttachmentBytes(envelope, dek).toString()).toBe('picture')
   const empty = encryptAttachmentBytes(Buffer.alloc(0), dek)
   expect(empty).toHaveLength(45)
@@ -18,22 +18,25 @@ test('an image opens again, also an empty one', () => {
 })
 
 test.each([
-  ['cut short', envelope.subarray(0, 44), 'Encrypted attachment envelope is truncated'],
-  ['of another kind', withByte(0, () => 0), 'Encrypted attachment envelope has an invalid header'],
-  ['of a later version', withByte(4, () => 2), 'Encrypted attachment envelope version is unsupported'],
-  ['with a changed nonce', withByte(5, (byte) => byte ^ 1), 'Encrypted attachment failed authentication'],
-  ['with a changed image', withByte(30, (byte) => byte ^ 1), 'Encrypted attachment failed authentication'],
-  ['without its end', envelope.subarray(0, -1), 'Encrypted attachment failed authentication'],
-])('a file %s is refused', (_case, broken, refusal) => {
-  expect(() => decryptAttachmentBytes(broken, dek)).toThrow(refusal)
+  ['that is too short', envelope.subarray(0, 44), 'Encrypted attachment envelope is truncated'],
+  ['of another type', envelopeWithByte(0, () => 0), 'Encrypted attachment envelope has an invalid header'],
+  ['of a later version', envelopeWithByte(4, () => 2), 'Encrypted attachment envelope version is unsupported'],
+  ['with a changed nonce', envelopeWithByte(5, (byte) => byte ^ 1), 'Encrypted attachment failed authentication'],
+  ['with a changed image', envelopeWithByte(30, (byte) => byte ^ 1), 'Encrypted attachment failed authentication'],
+  ['without its last byte', envelope.subarray(0, -1), 'Encrypted attachment failed authentication'],
+])('refuses a file %s', (_case, broken, message) => {
+  expect(() => decryptAttachmentBytes(broken, dek)).toThrow(message)
 })
 
-test('the key of another journal opens nothing', () => {
+test('refuses the key of another journal', () => {
   expect(() => decryptAttachmentBytes(envelope, Buffer.alloc(32, 2))).toThrow('failed authentication')
 })
 
-// Made once by this code. It must open for as long as there are journals.
-test('an image of the first version opens', () => {
-  const old = Buffer.from('T1ZBVAHWFvZj19cndMZYcI3nCDmj18YqGoEPsO05ZsMAc7FooesOtMQn4bmFYuZFqCpqtQ==', 'base64')
-  expect(decryptAttachmentBytes(old, dek).toString()).toBe('picture')
+// This envelope was created with version 1 of the format. It must stay readable as long as there are journals.
+test('decrypts an image of the first version', () => {
+  const versionOneEnvelope = Buffer.from(
+    'T1ZBVAHWFvZj19cndMZYcI3nCDmj18YqGoEPsO05ZsMAc7FooesOtMQn4bmFYuZFqCpqtQ==',
+    'base64',
+  )
+  expect(decryptAttachmentBytes(versionOneEnvelope, dek).toString()).toBe('picture')
 })

@@ -1,6 +1,12 @@
 /**
- * How an image is kept, on disk and on the backend alike: four letters and a version, which the encryption vouches for,
- * then a nonce and the sealed image. None of it may ever change for version 1: old images have to open in decades.
+ * Encrypts and decrypts images. The encrypted form is called an envelope, and is the same on the disk and on the
+ * backend:
+ *
+ * - the header: the letters "OVAT" and a version byte, both protected against changes by the encryption,
+ * - a random nonce,
+ * - the encrypted image with its authentication tag.
+ *
+ * Never change the format of version 1, because old images must stay readable for decades.
  */
 
 import { deriveAttachmentKey } from '../crypto/keys.ts'
@@ -8,7 +14,7 @@ import { NONCE_BYTES, open, randomBytes, seal, TAG_BYTES, wipe } from '../crypto
 
 export const ATTACHMENT_ENCRYPTION_VERSION = 1
 export const MAX_ATTACHMENT_PLAINTEXT_BYTES = 5 * 1024 * 1024
-/** Sync carries no larger file. */
+/** Sync refuses to upload or download larger files. */
 export const MAX_ATTACHMENT_ENVELOPE_BYTES = MAX_ATTACHMENT_PLAINTEXT_BYTES + 64
 
 const MAGIC = Buffer.from('OVAT', 'ascii')
@@ -26,7 +32,7 @@ export function encryptAttachmentBytes(plaintext: Buffer, dek: Buffer): Buffer {
   }
 }
 
-/** Says what is wrong with the form. Whether it is genuine, only opening it tells. */
+/** Throws if the length or the header is wrong. Only decrypting shows whether the contents have been changed. */
 export function validateEnvelope(envelope: Buffer): void {
   if (envelope.length < MIN_ENVELOPE_BYTES) throw new Error('Encrypted attachment envelope is truncated')
   if (!envelope.subarray(0, MAGIC.length).equals(MAGIC)) {

@@ -1,6 +1,6 @@
 import { isSupportedImageMimeType, type SupportedImageMimeType } from '#shared/attachments.ts'
 
-/** What is known of a stored image without opening it. It is kept as JSON in its row, and encrypted by sync. */
+/** Describes a stored image. The image's row contains it as JSON, which sync encrypts before uploading it. */
 export interface AttachmentMetadata {
   version: 1
   originalName: string
@@ -8,11 +8,11 @@ export interface AttachmentMetadata {
   extension: 'jpg' | 'png' | 'webp'
   width: number
   height: number
-  /** Length of the image itself, which ties the row to its file. */
+  /** Length of the decrypted image. A file with another length doesn't belong to this row. */
   bytes: number
 }
 
-/** Answers null for a text that describes no image. Rows also come from other devices. */
+/** Returns null if the text isn't valid metadata. Other devices can write such rows. */
 export function parseAttachmentMetadata(text: string): AttachmentMetadata | null {
   let metadata: Partial<AttachmentMetadata> | null
   try {
@@ -20,9 +20,9 @@ export function parseAttachmentMetadata(text: string): AttachmentMetadata | null
   } catch {
     return null
   }
-  const isSound =
+  const isValid =
     typeof metadata?.originalName === 'string' &&
     isSupportedImageMimeType(metadata.mimeType) &&
     [metadata.width, metadata.height, metadata.bytes].every((size) => Number.isSafeInteger(size) && Number(size) >= 0)
-  return isSound ? (metadata as AttachmentMetadata) : null
+  return isValid ? (metadata as AttachmentMetadata) : null
 }

@@ -1,7 +1,7 @@
 import type { AttachmentMetadata } from './metadata.ts'
 
 export interface NormalizeImageJob {
-  /** The image file as it was chosen. */
+  /** Contents of the file that the user has chosen. */
   source: Uint8Array
   originalName: string
   /** The data-encryption key, as 64 hexadecimal characters. */

@@ -7,19 +7,20 @@ import {
   createBackendClient,
   createTimeoutFetch,
   isTooMuchAtOnce,
+  limitBodySize,
   requestFailure,
-  withLimitedBody,
 } from './client.ts'
 
-const closers: (() => void)[] = []
+const closeServers: (() => void)[] = []
 afterEach(() => {
-  for (const close of closers.splice(0)) close()
+  for (const close of closeServers.splice(0)) close()
 })
 
-async function serve(answer: RequestListener): Promise<string> {
-  const server = createServer(answer)
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
-  closers.push(() => {
+/** Starts a server that handles every request with the given function. Returns its URL. */
+async function startServer(respond: RequestListener): Promise<string> {
+  const server = createServer(respond)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  closeServers.push(() => {
     server.closeAllConnections()
     server.close()
   })
@@ -34,75 +35,75 @@ test.each([
   ['1', false],
   ['"2"', false],
   ['null', false],
-])('a backend whose format is %s is written to: %s', async (format, accepted) => {
-  const url = await serve((_request, response) => {
+])('a backend with format %s may be written to: %s', async (format, isSupported) => {
+  const url = await startServer((_request, response) => {
     response.setHeader('Content-Type', 'application/json').end(format)
   })
   const check = assertRemoteCryptoV2(connect(url))
-  if (accepted) await check
+  if (isSupported) await check
   else await expect(check).rejects.toThrow('Orvale update is not available on this server yet')
 })
 
-test('a token that ran out is named, and not taken for an old backend', async () => {
-  const url = await serve((_request, response) => {
+test('reports an expired token as such, and not as an outdated backend', async () => {
+  const url = await startServer((_request, response) => {
     response.writeHead(401, { 'Content-Type': 'application/json' }).end('{"message":"JWT expired"}')
   })
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow('JWT expired')
 })
 
 test.each([
-  ['in trouble', 503, {}],
-  ['behind the page of a firewall', 403, { 'content-type': 'text/html; charset=utf-8' }],
-])('a backend %s is not taken for an old one, and none of its own words are told', async (_case, code, headers) => {
-  const url = await serve((_request, response) => void response.writeHead(code, headers).end('<h1>Sorry</h1>'))
+  ['a server error', 503, {}],
+  ['the web page of a firewall', 403, { 'content-type': 'text/html; charset=utf-8' }],
+])('reports %s as a failed connection, without the text of the response', async (_case, code, headers) => {
+  const url = await startServer((_request, response) => void response.writeHead(code, headers).end('<h1>Sorry</h1>'))
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow(BackendUnreachableError)
   const { error, status } = await connect(url).from('user_keys').select('user_id').retry(false)
   expect(error && requestFailure({ error, status })).toBeInstanceOf(BackendUnreachableError)
 })
 
-test('every request says whose it is and which envelopes it writes', async () => {
-  const seen: unknown[] = []
-  const url = await serve((request, response) => {
+test('sends the token, the key and the encryption format with every request', async () => {
+  const sentHeaders: unknown[] = []
+  const url = await startServer((request, response) => {
     const { authorization, apikey, 'x-orvale-sync-format': format } = request.headers
-    seen.push({ authorization, apikey, format })
+    sentHeaders.push({ authorization, apikey, format })
     response.setHeader('Content-Type', 'application/json').end('[]')
   })
   await connect(url).from('user_keys').select('user_id')
-  expect(seen).toEqual([{ authorization: 'Bearer token', apikey: 'key', format: '2' }])
+  expect(sentHeaders).toEqual([{ authorization: 'Bearer token', apikey: 'key', format: '2' }])
 })
 
-test('an answer without an end ends all the same', async () => {
-  const url = await serve((_request, response) => {
+test('aborts a response that is too large', async () => {
+  const url = await startServer((_request, response) => {
     response.write('x'.repeat(100))
   })
-  const answer = withLimitedBody(await fetch(url), 99)
-  await expect(answer.text()).rejects.toSatisfy(isTooMuchAtOnce)
+  const response = limitBodySize(await fetch(url), 99)
+  await expect(response.text()).rejects.toSatisfy(isTooMuchAtOnce)
 })
 
-test('a request without an answer ends, and says why', async () => {
-  const url = await serve(() => {})
+test('aborts a request after the timeout or by the caller’s signal, and reports the reason', async () => {
+  const url = await startServer(() => {})
   await expect(createTimeoutFetch(50)(url)).rejects.toThrow('Supabase request timed out after 50ms')
-  const silentHalfway = await serve((_request, response) => void response.writeHead(200).write('{"half":'))
-  const answer = await createTimeoutFetch(200)(silentHalfway)
-  await expect(answer.text()).rejects.toThrow('Supabase request timed out after 200ms')
+  const stalledUrl = await startServer((_request, response) => void response.writeHead(200).write('{"half":'))
+  const stalledResponse = await createTimeoutFetch(200)(stalledUrl)
+  await expect(stalledResponse.text()).rejects.toThrow('Supabase request timed out after 200ms')
   const signal = AbortSignal.abort(new Error('The caller has had enough'))
   await expect(createTimeoutFetch(5000)(url, { signal })).rejects.toThrow('The caller has had enough')
 })
 
 test.each<[string, RequestListener, boolean]>([
-  ['does not answer in time', () => {}, true],
-  ['begins in time, over a slow line', (_request, response) => void response.writeHead(200).write('[{"id":'), true],
+  ['the backend does not respond in time', () => {}, true],
+  ['the body does not arrive in time', (_request, response) => void response.writeHead(200).write('[{"id":'), true],
   [
-    'gives up',
+    'the database cancels the statement',
     (_request, response) => {
       const body = { code: '57014', message: 'canceling statement due to statement timeout' }
       response.writeHead(500, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
     },
     true,
   ],
-  ['can not be reached', (request) => void request.socket.destroy(), false],
-])('where the backend %s, fewer rows may pass', async (_case, answer, expected) => {
-  const { error } = await connect(await serve(answer), 200)
+  ['the connection is closed', (request) => void request.socket.destroy(), false],
+])('decides whether to try again with fewer rows when %s', async (_case, respond, expected) => {
+  const { error } = await connect(await startServer(respond), 200)
     .from('entries')
     .select('id')
     .retry(false)

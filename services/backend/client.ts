@@ -1,9 +1,9 @@
 /**
- * The one owner of the hosted backend's client library outside the window. The window alone signs in and refreshes the
- * session; everyone here is given an access token and uses it as it is.
+ * Creates clients of the hosted backend for the main process and the workers. They get an access token and use it as it
+ * is, because only the window signs in and renews the session.
  *
- * The library repeats failed reads for seven seconds. Where a person waits for the answer, put `.retry(false)` on the
- * request.
+ * The client library repeats failed reads for seven seconds. Add `.retry(false)` to a request if the user waits for its
+ * result.
  */
 
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
@@ -13,14 +13,14 @@ import { getSyncIssue } from './errors.ts'
 
 export type BackendClient = SupabaseClient
 
-/** Tells the backend that this program writes record envelopes of format 2. */
+/** Tells the backend that this program encrypts rows in format 2. */
 export const SYNC_CRYPTO_HEADERS = { 'x-orvale-sync-format': '2' }
 
 export const SYNC_REQUEST_TIMEOUT_MS = 60_000
 const FORMAT_CHECK_TIMEOUT_MS = 15_000
 
-/** The library insists on a transport for live updates, which nobody subscribes to. */
-class NoTransport {
+/** Takes the place of the WebSocket class. The library requires such a class for live updates, which we don't use. */
+class UnusedWebSocket {
   constructor() {
     throw new Error('Live updates of the backend are not used')
   }
@@ -29,7 +29,7 @@ class NoTransport {
 export function createBackendClient(options: {
   url: string
   publishableKey: string
-  /** Or how to ask for the present one, where the work lasts longer than a token. */
+  /** Pass a function that returns the current token if the work can last longer than a token is valid. */
   accessToken: string | (() => string)
   timeoutMs?: number
 }): BackendClient {
@@ -37,11 +37,11 @@ export function createBackendClient(options: {
   return createClient(options.url, options.publishableKey, {
     accessToken: async () => (typeof accessToken === 'string' ? accessToken : accessToken()),
     global: { headers: SYNC_CRYPTO_HEADERS, fetch: createTimeoutFetch(options.timeoutMs ?? SYNC_REQUEST_TIMEOUT_MS) },
-    realtime: { transport: NoTransport as never },
+    realtime: { transport: UnusedWebSocket as never },
   })
 }
 
-/** Whoever waits should look at the connection, or try again later, but not doubt what they typed. */
+/** Thrown when the backend can't be reached. Without its message, users might look for a mistake in what they typed. */
 export class BackendUnreachableError extends Error {
   override readonly name = 'BackendUnreachableError'
 
@@ -50,62 +50,67 @@ export class BackendUnreachableError extends Error {
   }
 }
 
-/** No answer came, or only that the backend is in trouble, which may be a whole web page. */
-const isUnreachable = (status: number) => status === 0 || status >= 500
+/** Status 0 means that there was no response. */
+const isUnreachableStatus = (status: number) => status === 0 || status >= 500
 
-/** What the library says of a failed request. */
+/**
+ * Returns the error to throw for a failed request. Hides the message of a server error, which may be a whole web page.
+ */
 export function requestFailure({ error, status }: { error: { message: string }; status: number }): Error {
-  return isUnreachable(status) ? new BackendUnreachableError() : new Error(error.message)
+  return isUnreachableStatus(status) ? new BackendUnreachableError() : new Error(error.message)
 }
 
-/** Nothing may be written to a backend that doesn't know the envelopes: older devices would read them as garbage. */
+/**
+ * Throws unless the backend supports format 2 of encrypted rows. Call this before writing to the backend. Otherwise,
+ * devices with an older version of the program would get rows that they can't read.
+ */
 export async function assertRemoteCryptoV2(client: BackendClient): Promise<void> {
   const { data, error, status } = await client
     .rpc('orvale_sync_format')
     .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
-  if (isUnreachable(status)) throw new BackendUnreachableError()
-  // A token that ran out says nothing about the backend, and the caller can get another.
+  if (isUnreachableStatus(status)) throw new BackendUnreachableError()
+  // The token has expired. This says nothing about the backend, and the caller can try again with a new token.
   if (error && status === 401) throw new Error(error.message)
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 
 const TIMED_OUT = 'Supabase request timed out'
 const TOO_LARGE = 'The answer of the backend is too large'
-/** PostgreSQL's own limit for a statement. */
+/** PostgreSQL's error code for a statement that took too long. */
 const STATEMENT_TIMEOUT = '57014'
 
-/** The backend, the line or this device could not cope with so many rows. Fewer may pass. */
+/** Returns whether a request failed because it was too slow or too large. It may succeed with fewer rows. */
 export function isTooMuchAtOnce(error: unknown): boolean {
   const { message, code } = getSyncIssue(error)
   return code === STATEMENT_TIMEOUT || message.includes(TIMED_OUT) || message.includes(TOO_LARGE)
 }
 
-/** More than any page of rows or any image has. */
-const LARGEST_ANSWER_BYTES = 64 * 1024 * 1024
+/** Larger than any page of rows and any image. */
+const MAX_RESPONSE_BYTES = 64 * 1024 * 1024
 
-/** An answer without an end would otherwise fill the memory long before its time is over. */
-export function withLimitedBody(response: Response, largest = LARGEST_ANSWER_BYTES): Response {
-  let size = 0
-  const count = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, body) {
-      size += piece.byteLength
-      if (size > largest) throw new Error(TOO_LARGE)
-      body.enqueue(piece)
+/** Makes the body fail when it gets too large. Without a limit, an endless response would fill the memory. */
+export function limitBodySize(response: Response, maxBytes = MAX_RESPONSE_BYTES): Response {
+  let receivedBytes = 0
+  const sizeLimit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, body) {
+      receivedBytes += chunk.byteLength
+      if (receivedBytes > maxBytes) throw new Error(TOO_LARGE)
+      body.enqueue(chunk)
     },
   })
-  return response.body ? new Response(response.body.pipeThrough(count), response) : response
+  return response.body ? new Response(response.body.pipeThrough(sizeLimit), response) : response
 }
 
-/** A fetch that gives up after the given time, or when the caller does, also while the body is read. */
+/** Returns a `fetch` function with a timeout. The timeout and the caller's signal also apply while the body is read. */
 export function createTimeoutFetch(timeoutMs: number): typeof fetch {
   return async (input, init) => {
-    const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
-    const limit = combineSignals([callers], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
+    const callerSignal = init?.signal ?? (input instanceof Request ? input.signal : null)
+    const combined = combineSignals([callerSignal], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
     try {
-      const answer = rejectHtmlResponse(await fetch(input, { ...init, signal: limit.signal }))
-      return abortBodyWithSignal(withLimitedBody(answer), limit)
+      const response = rejectHtmlResponse(await fetch(input, { ...init, signal: combined.signal }))
+      return abortBodyWithSignal(limitBodySize(response), combined)
     } catch (error) {
-      limit.end()
+      combined.end()
       throw error
     }
   }

@@ -1,11 +1,11 @@
-/** What the backend, its client and the sync worker throw, read into one form. */
+/** Error types of sync. The errors of the backend, its client library and the sync worker all become a `SyncIssue`. */
 
 export interface SyncIssue {
   message: string
   code?: string
 }
 
-/** Ends a whole sync cycle, wherever it is thrown. */
+/** Thrown to end the whole sync cycle. Other errors only end the work on one table or row. */
 export class FatalSyncError extends Error {
   override readonly name = 'FatalSyncError'
   readonly code?: string
@@ -16,7 +16,10 @@ export class FatalSyncError extends Error {
   }
 }
 
-/** Keeps an error that is fatal already, so that the innermost context survives. */
+/**
+ * Turns any error into a fatal one, with the context in front of its message. An error that is already fatal is
+ * returned as it is, because its own context is more exact.
+ */
 export function fatalSyncError(context: string, error: unknown): FatalSyncError {
   if (error instanceof FatalSyncError) return error
   const { message, code } = getSyncIssue(error)

@@ -11,19 +11,19 @@ const STYLES = {
   absent: [2, 22],
 } as const
 
-let colorsOn = true
+let areColorsEnabled = true
 
-/** For good: where the output goes does not change while the process lives. */
-export function switchColorsOff(): void {
-  colorsOn = false
+/** Prints plain text from now on. Colours can't be enabled again. */
+export function disableColors(): void {
+  areColorsEnabled = false
 }
 
-export function styled(style: keyof typeof STYLES, text: string): string {
+export function colorize(style: keyof typeof STYLES, text: string): string {
   const [on, off] = STYLES[style]
-  return colorsOn ? `\x1b[${on}m${text}\x1b[${off}m` : text
+  return areColorsEnabled ? `\x1b[${on}m${text}\x1b[${off}m` : text
 }
 
-export function withoutColors(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: the escape character is what colours begin with
+export function stripColors(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: colour codes begin with the escape character
   return text.replace(/\x1b\[[\d;]*m/g, '')
 }

@@ -1,4 +1,4 @@
-/** How this process logs. Loggers made earlier follow every change from their next line on. */
+/** The log settings of this process. Changes also apply to loggers that already exist. */
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error' | 'silent'
 
@@ -6,12 +6,12 @@ export const LEVEL_PRIORITY = { debug: 0, info: 1, warn: 2, error: 3, silent: 4 
 
 export interface LoggerConfig {
   consoleLevel: LogLevel
-  /** The console's level when absent. */
+  /** Defaults to `consoleLevel`. */
   fileLogLevel?: LogLevel
   colors: boolean
-  /** The console's time of day, none, or the full UTC time. */
+  /** What lines on the console begin with: the time of day, nothing, or date and time in UTC. */
   timestamps: 'time' | 'none' | 'iso'
-  /** Modules whose console lines carry no time. */
+  /** Modules whose lines on the console never begin with a time. */
   noTimestampModules: string[]
   maxObjectDepth: number
   maxStringLength: number
@@ -20,7 +20,7 @@ export interface LoggerConfig {
   fileMaxSizeMb: number
 }
 
-/** Workers inherit the flag from the main process. */
+/** Returns whether this is development. The main process sets the variable, and workers inherit it. */
 export const isDevelopmentLoggingEnabled = () => process.env.ORVALE_DEVELOPMENT === '1'
 
 class LoggerConfigManager {
@@ -57,15 +57,15 @@ class LoggerConfigManager {
   }
 
   shouldConsoleLog(level: LogLevel): boolean {
-    return passes(level, this.getConsoleLogLevel())
+    return isLogged(level, this.getConsoleLogLevel())
   }
 
   shouldFileLog(level: LogLevel): boolean {
-    return this.#config.fileLogging && passes(level, this.getFileLogLevel())
+    return this.#config.fileLogging && isLogged(level, this.getFileLogLevel())
   }
 }
 
-function passes(level: LogLevel, threshold: LogLevel): boolean {
+function isLogged(level: LogLevel, threshold: LogLevel): boolean {
   return level !== 'silent' && threshold !== 'silent' && LEVEL_PRIORITY[level] >= LEVEL_PRIORITY[threshold]
 }
 

@@ -1,80 +1,84 @@
 /**
- * Renders the values that travel beside a log message. Whatever it is handed, it answers a text of bounded length and
- * never throws: a log line must not be what breaks the program.
+ * Converts the data of a log message to text. The text has a limited length. These functions never throw, whatever the
+ * data contains, because a log message must not break the program.
  */
 
-import { styled } from './colors.ts'
+import { colorize } from './colors.ts'
 import { loggerConfig } from './config.ts'
-import { errorMessage, withoutQuotedInput } from './error-message.ts'
+import { errorMessage, redactJsonErrors } from './error-message.ts'
 
-interface Position {
+interface FormatOptions {
+  /** How many objects and lists contain this value. */
   depth?: number
-  /** The containers that are being rendered around this value. */
-  seen?: Set<object>
+  /** The objects and lists that contain this value. They are needed to detect circular references. */
+  parents?: Set<object>
+  /** Whether everything must be on one line. */
   inline?: boolean
 }
 
-type Place = Required<Position>
+type Context = Required<FormatOptions>
 
 const MAX_ARRAY_PREVIEW = 3
 const MAX_INLINE_LENGTH = 80
-/** Lists don't count as depth, but lists of the same lists could still grow without end. */
+/**
+ * Lists are shown at greater depths than objects. Without a limit, lists that contain lists could produce endless text.
+ */
 const MAX_LIST_DEPTH = 8
 
 export function formatLogData(data: unknown, { inline = false } = {}): string {
   return data === undefined ? '' : formatValue(data, { inline })
 }
 
-export function formatValue(value: unknown, position: Position = {}): string {
-  const place = { depth: 0, seen: new Set<object>(), inline: false, ...position }
-  return attempt(() => render(value, place))
+export function formatValue(value: unknown, options: FormatOptions = {}): string {
+  const context = { depth: 0, parents: new Set<object>(), inline: false, ...options }
+  return orUnreadable(() => formatByType(value, context))
 }
 
-/** A getter, a proxy or an odd `toString` may throw; then only that value is missing from the line. */
-function attempt(rendered: () => string): string {
+/** Returns a placeholder if formatting throws. Getters, proxies and unusual `toString` methods can do that. */
+function orUnreadable(format: () => string): string {
   try {
-    return rendered()
+    return format()
   } catch {
     return '<Unreadable>'
   }
 }
 
-function render(value: unknown, place: Place): string {
+function formatByType(value: unknown, context: Context): string {
   switch (typeof value) {
     case 'undefined':
-      return styled('absent', 'undefined')
+      return colorize('absent', 'undefined')
     case 'string':
-      return styled('string', formatString(value))
+      return colorize('string', formatString(value))
     case 'number':
     case 'boolean':
-      return styled('number', String(value))
+      return colorize('number', String(value))
     case 'bigint':
-      return styled('number', `${value}n`)
+      return colorize('number', `${value}n`)
     case 'symbol':
       return `Symbol(${value.description ?? ''})`
     case 'function':
       return `[Function: ${value.name || 'anonymous'}]`
     default:
-      return value === null ? styled('absent', 'null') : renderObject(value as object, place)
+      return value === null ? colorize('absent', 'null') : formatNonPrimitive(value as object, context)
   }
 }
 
-function renderObject(value: object, place: Place): string {
-  if (value instanceof Error) return formatError(value, place.depth)
-  if (place.seen.has(value)) return '[Circular]'
+function formatNonPrimitive(value: object, context: Context): string {
+  if (value instanceof Error) return formatError(value, context.depth)
+  if (context.parents.has(value)) return '[Circular]'
 
-  place.seen.add(value)
+  context.parents.add(value)
   try {
-    return Array.isArray(value) ? formatArray(value, place) : formatObject(value, place)
+    return Array.isArray(value) ? formatArray(value, context) : formatObject(value, context)
   } finally {
-    place.seen.delete(value)
+    context.parents.delete(value)
   }
 }
 
 function formatString(text: string): string {
   const { maxStringLength } = loggerConfig.getConfig()
-  const shown = withoutQuotedInput(text)
-  return JSON.stringify(shown.length > maxStringLength ? `${shown.slice(0, maxStringLength)}...` : shown)
+  const safeText = redactJsonErrors(text)
+  return JSON.stringify(safeText.length > maxStringLength ? `${safeText.slice(0, maxStringLength)}...` : safeText)
 }
 
 function formatError(error: Error, depth: number): string {
@@ -84,54 +88,54 @@ function formatError(error: Error, depth: number): string {
   return showFrame && frame ? `${line}\n  ${frame.trim()}` : line
 }
 
-function formatArray(list: unknown[], place: Place): string {
+function formatArray(list: unknown[], context: Context): string {
   if (list.length === 0) return '[]'
-  if (place.depth >= MAX_LIST_DEPTH) return '<List>'
-  const shown = Array.from({ length: Math.min(list.length, MAX_ARRAY_PREVIEW) }, (_, index) => index)
-  const items = (inline: boolean) => shown.map((index) => formatChild(() => list[index], place, inline))
-  const rest = list.length > shown.length ? `... ${list.length - shown.length} more` : ''
+  if (context.depth >= MAX_LIST_DEPTH) return '<List>'
+  const shownIndexes = Array.from({ length: Math.min(list.length, MAX_ARRAY_PREVIEW) }, (_, index) => index)
+  const items = (inline: boolean) => shownIndexes.map((index) => formatChild(() => list[index], context, inline))
+  const rest = list.length > shownIndexes.length ? `... ${list.length - shownIndexes.length} more` : ''
 
   const line = `[${[...items(true), ...(rest ? [rest] : [])].join(', ')}]`
-  if (place.inline || line.length <= MAX_INLINE_LENGTH) return line
-  return ['[', items(false).map(indented).join(',\n'), ...(rest ? [`  ${rest}`] : []), ']'].join('\n')
+  if (context.inline || line.length <= MAX_INLINE_LENGTH) return line
+  return ['[', items(false).map(indent).join(',\n'), ...(rest ? [`  ${rest}`] : []), ']'].join('\n')
 }
 
-function formatObject(object: object, place: Place): string {
-  if (place.depth >= loggerConfig.getConfig().maxObjectDepth) return '<Object>'
-  const special = formatSpecialObject(object, place)
+function formatObject(object: object, context: Context): string {
+  if (context.depth >= loggerConfig.getConfig().maxObjectDepth) return '<Object>'
+  const special = formatSpecialObject(object, context)
   if (special) return special
 
   const keys = Object.keys(object)
   if (keys.length === 0) return '{}'
   const properties = (inline: boolean) =>
     keys.map((key) => {
-      const value = formatChild(() => (object as Record<string, unknown>)[key], place, inline)
-      return `${styled('key', key)}: ${value}`
+      const value = formatChild(() => (object as Record<string, unknown>)[key], context, inline)
+      return `${colorize('key', key)}: ${value}`
     })
 
   const line = `{${properties(true).join(', ')}}`
-  if (place.inline || line.length <= MAX_INLINE_LENGTH) return line
-  return ['{', properties(false).map(indented).join(',\n'), '}'].join('\n')
+  if (context.inline || line.length <= MAX_INLINE_LENGTH) return line
+  return ['{', properties(false).map(indent).join(',\n'), '}'].join('\n')
 }
 
-function formatSpecialObject(object: object, place: Place): string | null {
-  const inline = (value: unknown) => formatValue(value, { ...place, inline: true })
+function formatSpecialObject(object: object, context: Context): string | null {
+  const formatInline = (value: unknown) => formatValue(value, { ...context, inline: true })
   if (object instanceof Date) return `Date(${Number.isNaN(object.getTime()) ? 'invalid' : object.toISOString()})`
   if (object instanceof RegExp) return String(object)
   if (object instanceof Map) {
-    const entries = Array.from(object, ([key, value]) => `${inline(key)} => ${inline(value)}`)
+    const entries = Array.from(object, ([key, value]) => `${formatInline(key)} => ${formatInline(value)}`)
     return `Map(${object.size}) {${entries.join(', ')}}`
   }
-  if (object instanceof Set) return `Set(${object.size}) {${Array.from(object, inline).join(', ')}}`
+  if (object instanceof Set) return `Set(${object.size}) {${Array.from(object, formatInline).join(', ')}}`
   if (Buffer.isBuffer(object)) return `<Buffer ${object.length} bytes>`
   if (ArrayBuffer.isView(object)) return `<${object.constructor.name} ${object.byteLength} bytes>`
   return null
 }
 
-function formatChild(read: () => unknown, place: Place, inline: boolean): string {
-  return attempt(() => render(read(), { ...place, depth: place.depth + 1, inline }))
+function formatChild(readValue: () => unknown, context: Context, inline: boolean): string {
+  return orUnreadable(() => formatByType(readValue(), { ...context, depth: context.depth + 1, inline }))
 }
 
-function indented(text: string): string {
+function indent(text: string): string {
   return text.replace(/^/gm, '  ')
 }

@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { logFilesIn } from './log-file.ts'
 
-test('a log keeps to its size, and the newest lines are always there', () => {
-  const folder = join(mkdtempSync(join(tmpdir(), 'logs-')), 'made', 'when needed')
-  const open = () => logFilesIn(folder)({ name: 'main.log', maxBytes: 1000 })
-  const [main, worker] = [open(), open()]
-  for (let count = 0; count < 200; count++) (count % 2 ? main : worker).write(`line ${count} é`)
+test('limits the size of the log files, and always keeps the newest lines', () => {
+  const folder = join(mkdtempSync(join(tmpdir(), 'logs-')), 'missing', 'folders')
+  const openLogFile = () => logFilesIn(folder)({ name: 'main.log', maxBytes: 1000 })
+  const [mainProcessLog, workerLog] = [openLogFile(), openLogFile()]
+  for (let count = 0; count < 200; count++) (count % 2 ? mainProcessLog : workerLog).write(`line ${count} é`)
 
   expect(readdirSync(folder).sort()).toEqual(['main.log', 'main.old.log'])
   for (const name of readdirSync(folder)) expect(statSync(join(folder, name)).size).toBeLessThanOrEqual(1000)

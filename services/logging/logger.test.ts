@@ -4,22 +4,22 @@ import { errorPlace } from './error-message.ts'
 import { formatLogData } from './format.ts'
 import { configureLogger, createLogger } from './logger.ts'
 
-const file: string[] = []
-const openLogFile = () => ({ write: (record: string) => file.push(record) })
+const fileMessages: string[] = []
+const openLogFile = () => ({ write: (message: string) => fileMessages.push(message) })
 configureLogger({ colors: false, fileLogLevel: 'debug', timestamps: 'none' }, openLogFile)
 
 afterEach(() => {
-  file.length = 0
+  fileMessages.length = 0
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
 })
 
-const itself: Record<string, unknown> = { name: 'a' }
-itself.again = itself
-let nested: unknown[] = []
-for (let level = 0; level < 50_000; level++) nested = [nested, nested, nested]
-const revoked = Proxy.revocable({}, {})
-revoked.revoke()
+const circular: Record<string, unknown> = { name: 'a' }
+circular.again = circular
+let nestedLists: unknown[] = []
+for (let level = 0; level < 50_000; level++) nestedLists = [nestedLists, nestedLists, nestedLists]
+const revokedProxy = Proxy.revocable({}, {})
+revokedProxy.revoke()
 
 test.each([
   [[1, 2, 3, 4, 5], '[1, 2, 3, ... 2 more]'],
@@ -28,7 +28,7 @@ test.each([
   [{ at: new Date(0), never: new Date(Number.NaN) }, '{at: Date(1970-01-01T00:00:00.000Z), never: Date(invalid)}'],
   [new Map<unknown, unknown>([['a', new Set([1n, null])]]), 'Map(1) {"a" => Set(2) {1n, null}}'],
   [{ key: new Uint8Array(32), more: Buffer.alloc(5) }, '{key: <Uint8Array 32 bytes>, more: <Buffer 5 bytes>}'],
-  [itself, '{name: "a", again: [Circular]}'],
+  [circular, '{name: "a", again: [Circular]}'],
   [new TypeError('gone'), 'Error: gone'],
   [
     new Error('No backend', {
@@ -38,28 +38,28 @@ test.each([
   ],
   [undefined, ''],
   [Object.create(null), '{}'],
-  [{ good: 1, bad: revoked.proxy }, '{good: 1, bad: <Unreadable>}'],
-])('renders %#', (data, text) => {
+  [{ good: 1, bad: revokedProxy.proxy }, '{good: 1, bad: <Unreadable>}'],
+])('formats the data of a message: case %#', (data, text) => {
   expect(formatLogData(data, { inline: true })).toBe(text)
 })
 
-test('the place of an error is never read out of its message', () => {
+test('finds the place of an error in its stack trace, and not in its message', () => {
   expect(errorPlace(new Error('Dear diary\n    at home'))).toMatch(/^at .*logger\.test\.ts:\d+:\d+/)
   expect(errorPlace('thrown words')).toBeUndefined()
 })
 
-test('survives values that throw, and lists that would never end', () => {
-  const thrower = {
+test('formats values that throw, and lists whose text would be endless', () => {
+  const objectWithThrowingGetter = {
     get secret() {
       throw new Error('no')
     },
     ok: true,
   }
-  expect(formatLogData(thrower)).toBe('{secret: <Unreadable>, ok: true}')
-  expect(formatLogData(nested).length).toBeLessThan(1_000_000)
+  expect(formatLogData(objectWithThrowingGetter)).toBe('{secret: <Unreadable>, ok: true}')
+  expect(formatLogData(nestedLists).length).toBeLessThan(1_000_000)
 })
 
-test('never repeats what the JSON parser quotes of its input', () => {
+test('never shows the text that the JSON parser quotes in its errors', () => {
   for (const input of ['my secret', '{"wrapped_dek":"c2VjcmV0" secret}', 'secret']) {
     const error = (() => {
       try {
@@ -72,48 +72,48 @@ test('never repeats what the JSON parser quotes of its input', () => {
   }
 })
 
-test('information stays on one line; a long warning takes several, and the file gets the same without colours', () => {
-  const out = vi.spyOn(console, 'log').mockImplementation(() => {})
-  const err = vi.spyOn(console, 'error').mockImplementation(() => {})
+test('prints information on one line and a long warning on several, and writes both to the file without colours', () => {
+  const consoleLog = vi.spyOn(console, 'log').mockImplementation(() => {})
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const data = { first: 'x'.repeat(50), second: 'y'.repeat(50) }
   const log = createLogger('Journal').child('Pages')
   log.info('Opened', data)
   log.warn('Slow', data)
   const line = `{first: "${data.first}", second: "${data.second}"}`
-  expect(out.mock.calls).toEqual([[`INF [Journal:Pages] Opened ${line}`]])
-  expect(err.mock.calls[0]?.[0].split('\n').slice(1)).toEqual([
+  expect(consoleLog.mock.calls).toEqual([[`INF [Journal:Pages] Opened ${line}`]])
+  expect(consoleError.mock.calls[0]?.[0].split('\n').slice(1)).toEqual([
     '  {',
     `    first: "${data.first}",`,
     `    second: "${data.second}"`,
     '  }',
   ])
-  expect(file[0]).toMatch(/^\d{4}-.*Z INFO \[Journal:Pages\] Opened {first: /)
+  expect(fileMessages[0]).toMatch(/^\d{4}-.*Z INFO \[Journal:Pages\] Opened {first: /)
 })
 
-test('a trace of journal text reaches the console only when asked for, and never the file', () => {
-  const out = vi.spyOn(console, 'log').mockImplementation(() => {})
+test('prints text from the journal only when the developer asks for it, and never writes it to the file', () => {
+  const consoleLog = vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const log = createLogger('Search')
   log.sensitive('query', 'dear diary')
-  expect(out).not.toHaveBeenCalled()
+  expect(consoleLog).not.toHaveBeenCalled()
   vi.stubEnv('ORVALE_AI_TRACE', '1')
   log.sensitive('query', 'dear diary')
-  expect(out).toHaveBeenCalledWith('INF [Search] Sensitive trace: query "dear diary"')
+  expect(consoleLog).toHaveBeenCalledWith('INF [Search] Sensitive trace: query "dear diary"')
   vi.stubEnv('ORVALE_DEVELOPMENT', '0')
   log.sensitive('query', 'dear diary')
   log.dev('details')
-  expect(out).toHaveBeenCalledTimes(1)
-  expect(file).toEqual([])
+  expect(consoleLog).toHaveBeenCalledTimes(1)
+  expect(fileMessages).toEqual([])
 })
 
-test('a file that cannot be written does not stop the console', () => {
-  const out = vi.spyOn(console, 'log').mockImplementation(() => {})
+test('prints messages on the console even if the file cannot be written', () => {
+  const consoleLog = vi.spyOn(console, 'log').mockImplementation(() => {})
   configureLogger({ colors: false }, () => ({
     write: () => {
       throw new Error('disk full')
     },
   }))
   createLogger('Journal').info('Opened')
-  expect(out).toHaveBeenCalledOnce()
+  expect(consoleLog).toHaveBeenCalledOnce()
   expect(loggerConfig.getFileLogLevel()).toBe('debug')
 })

@@ -1,18 +1,18 @@
 /**
- * One line a call, to the console and to the log file. A message is a fixed text; what varies travels beside it as one
- * object of named fields, and never comes from the journal nor from a key.
+ * Writes log messages to the console and to the log file. Pass a fixed text as the message, and everything else as
+ * named fields of `data`. Never log a text from the journal, or a key.
  */
 
 import { isDev } from '#config/environment.ts'
-import { styled, switchColorsOff, withoutColors } from './colors.ts'
+import { colorize, disableColors, stripColors } from './colors.ts'
 import { isDevelopmentLoggingEnabled, type LoggerConfig, type LogLevel, loggerConfig } from './config.ts'
 import { formatLogData } from './format.ts'
 
 export interface Logger {
   debug(message: string, data?: unknown): void
-  /** A debug line that only development writes. */
+  /** Like `debug`, but only in development. */
   dev(message: string, data?: unknown): void
-  /** May show journal text: on the console only, in development only, and only when ORVALE_AI_TRACE asks for it. */
+  /** For text from the journal. Only printed on the console, in development, and when ORVALE_AI_TRACE is "1". */
   sensitive(message: string, data?: unknown): void
   info(message: string, data?: unknown): void
   warn(message: string, data?: unknown): void
@@ -20,17 +20,17 @@ export interface Logger {
   child(subModule: string): Logger
 }
 
-/** The process says how its log file is opened; the records come as finished lines. */
-export type OpenLogFile = (file: { name: string; maxBytes: number }) => { write(record: string): void }
+/** Opens a log file. `write` gets complete messages without the line break at the end. */
+export type OpenLogFile = (file: { name: string; maxBytes: number }) => { write(message: string): void }
 
-type WrittenLevel = Exclude<LogLevel, 'silent'>
+type MessageLevel = Exclude<LogLevel, 'silent'>
 
-const BADGES = { debug: 'DBG', info: 'INF', warn: 'WRN', error: 'ERR' } satisfies Record<WrittenLevel, string>
+const BADGES = { debug: 'DBG', info: 'INF', warn: 'WRN', error: 'ERR' } satisfies Record<MessageLevel, string>
 
 let logFile: ReturnType<OpenLogFile> | null = null
-let traceAnnounced = false
+let isTraceAnnounced = false
 
-/** The main process's settings. */
+/** Returns the log settings of the main process. */
 export function getLoggerConfig(): Partial<LoggerConfig> {
   return {
     consoleLevel: 'info',
@@ -46,7 +46,7 @@ export function getLoggerConfig(): Partial<LoggerConfig> {
 
 export function configureLogger(options: Partial<LoggerConfig>, openLogFile?: OpenLogFile): void {
   loggerConfig.configure({ ...options, colors: options.colors ?? process.stdout.isTTY === true })
-  if (!loggerConfig.getColorsEnabled()) switchColorsOff()
+  if (!loggerConfig.getColorsEnabled()) disableColors()
   configureLogFile(loggerConfig.getConfig(), openLogFile)
 }
 
@@ -54,79 +54,79 @@ export function configureLogFile(config: LoggerConfig, openLogFile?: OpenLogFile
   logFile = null
   if (!openLogFile || !config.fileLogging || loggerConfig.getFileLogLevel() === 'silent') return
   logFile = openLogFile({ name: config.fileName, maxBytes: config.fileMaxSizeMb * 1024 * 1024 })
-  if (loggerConfig.shouldFileLog('info')) writeToFile(startMarker())
+  if (loggerConfig.shouldFileLog('info')) writeToFile(formatStartBanner())
 }
 
-function startMarker(): string {
+function formatStartBanner(): string {
   const rule = '═'.repeat(80)
   return ['', rule, `  APPLICATION STARTED - ${new Date().toISOString()}`, `  PID: ${process.pid}`, rule, ''].join('\n')
 }
 
 export function createLogger(module: string): Logger {
-  const line = (level: WrittenLevel) => (message: string, data?: unknown) => writeLine(module, level, message, data)
+  const logAt = (level: MessageLevel) => (message: string, data?: unknown) => writeMessage(module, level, message, data)
   return {
-    debug: line('debug'),
-    info: line('info'),
-    warn: line('warn'),
-    error: line('error'),
+    debug: logAt('debug'),
+    info: logAt('info'),
+    warn: logAt('warn'),
+    error: logAt('error'),
     dev: (message, data) => {
-      if (isDevelopmentLoggingEnabled()) writeLine(module, 'debug', message, data)
+      if (isDevelopmentLoggingEnabled()) writeMessage(module, 'debug', message, data)
     },
     sensitive: (message, data) => {
       if (!isDevelopmentLoggingEnabled() || process.env.ORVALE_AI_TRACE !== '1') return
-      if (!traceAnnounced) {
-        traceAnnounced = true
+      if (!isTraceAnnounced) {
+        isTraceAnnounced = true
         const notice =
           'Sensitive AI trace enabled for this process; journal-derived content may appear below but will not be written to application logs'
-        writeLine(module, 'warn', notice, undefined, { consoleOnly: true })
+        writeMessage(module, 'warn', notice, undefined, { consoleOnly: true })
       }
-      writeLine(module, 'info', `Sensitive trace: ${message}`, data, { consoleOnly: true })
+      writeMessage(module, 'info', `Sensitive trace: ${message}`, data, { consoleOnly: true })
     },
     child: (subModule) => createLogger(`${module}:${subModule}`),
   }
 }
 
-function writeLine(
+function writeMessage(
   module: string,
-  level: WrittenLevel,
+  level: MessageLevel,
   message: string,
   data: unknown,
   { consoleOnly = false } = {},
 ): void {
-  const toConsole = loggerConfig.shouldConsoleLog(level)
-  const toFile = logFile !== null && !consoleOnly && loggerConfig.shouldFileLog(level)
-  if (!toConsole && !toFile) return
+  const isForConsole = loggerConfig.shouldConsoleLog(level)
+  const isForFile = logFile !== null && !consoleOnly && loggerConfig.shouldFileLog(level)
+  if (!isForConsole && !isForFile) return
 
   const now = new Date()
   const inline = level === 'debug' || level === 'info'
-  const details = onOwnLines(formatLogData(data, { inline }))
-  if (toFile) {
-    writeToFile(joined(now.toISOString(), level.toUpperCase(), `[${module}]`, message, withoutColors(details)))
+  const details = indentIfMultiline(formatLogData(data, { inline }))
+  if (isForFile) {
+    writeToFile(joinWords(now.toISOString(), level.toUpperCase(), `[${module}]`, message, stripColors(details)))
   }
-  if (toConsole) {
-    const badge = styled(level, BADGES[level])
-    const line = joined(consoleTime(module, now), badge, styled('module', `[${module}]`), message, details)
+  if (isForConsole) {
+    const badge = colorize(level, BADGES[level])
+    const line = joinWords(formatConsoleTime(module, now), badge, colorize('module', `[${module}]`), message, details)
     if (inline) console.log(line)
     else console.error(line)
   }
 }
 
-/** The console has the line all the same when the disk is full. */
-function writeToFile(record: string): void {
+/** Ignores errors, such as a full disk. The message is still printed on the console. */
+function writeToFile(message: string): void {
   try {
-    logFile?.write(record)
+    logFile?.write(message)
   } catch {}
 }
 
-const joined = (...parts: string[]) => parts.filter(Boolean).join(' ')
+const joinWords = (...parts: string[]) => parts.filter(Boolean).join(' ')
 
-function onOwnLines(details: string): string {
+function indentIfMultiline(details: string): string {
   return details.includes('\n') ? `\n${details.replace(/^/gm, '  ')}` : details
 }
 
-function consoleTime(module: string, now: Date): string {
+function formatConsoleTime(module: string, now: Date): string {
   const { timestamps, noTimestampModules } = loggerConfig.getConfig()
-  const timeless = noTimestampModules.some((name) => module === name || module.startsWith(`${name}:`))
-  if (timestamps === 'none' || timeless) return ''
-  return styled('time', timestamps === 'time' ? now.toTimeString().slice(0, 8) : now.toISOString())
+  const isWithoutTime = noTimestampModules.some((name) => module === name || module.startsWith(`${name}:`))
+  if (timestamps === 'none' || isWithoutTime) return ''
+  return colorize('time', timestamps === 'time' ? now.toTimeString().slice(0, 8) : now.toISOString())
 }

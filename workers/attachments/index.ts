@@ -1,6 +1,6 @@
 /**
- * One process an image: it gets the file, answers once and ends. What a broken or hostile file does to the decoder stays
- * in here, and so does the memory that a large photo takes.
+ * The worker process that prepares one image for the journal, and then exits. A damaged or malicious file can only
+ * crash this process, and its memory is free again afterwards.
  */
 
 import type {
@@ -17,13 +17,13 @@ if (!port) throw new Error('The attachment worker needs the main process that st
 
 port.onMessage(({ type, payload }) => {
   if (type !== 'normalize') return
-  void answerTo(payload).then((answer) => {
-    port.postMessage(answer)
+  void prepareImage(payload).then((message) => {
+    port.postMessage(message)
     port.exit(0)
   })
 })
 
-async function answerTo(job: NormalizeImageJob): Promise<FromAttachmentWorker> {
+async function prepareImage(job: NormalizeImageJob): Promise<FromAttachmentWorker> {
   try {
     return { type: 'result', payload: await normalizeAndEncryptAttachmentImage(job) }
   } catch (error) {

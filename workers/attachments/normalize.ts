@@ -1,6 +1,6 @@
 /**
- * Makes the journal's own copy of an image that someone chose: upright, bounded in size, without the place, camera and
- * time that the file told of, and encrypted. The file itself is never kept.
+ * Prepares an image for the journal: rotates it upright, shrinks it, removes metadata such as the place where it was
+ * taken, and encrypts it. The original file is not stored.
  */
 
 import sharp, { type Sharp } from 'sharp'
@@ -11,11 +11,13 @@ import { wipe } from '#services/crypto/sodium.ts'
 import { extensionForImageMimeType, type SupportedImageMimeType, UNSUPPORTED_IMAGE } from '#shared/attachments.ts'
 
 const MAX_ATTACHMENT_PIXELS = 40_000_000
-/** The longer side. Smaller ones are tried while the result is too large. */
+/** Maximum lengths of the longer side, in pixels. The next one is tried if the result is still too large. */
 const MAX_EDGES = [2560, 2048, 1600, 1280]
 
-/** The limit holds before anything is decoded: a small file can unfold to gigabytes. */
-const DECODING = { pages: 1, failOn: 'error', limitInputPixels: MAX_ATTACHMENT_PIXELS } as const
+/**
+ * Options for reading the source. The pixel limit is checked before decoding, because a small file can need gigabytes.
+ */
+const DECODER_OPTIONS = { pages: 1, failOn: 'error', limitInputPixels: MAX_ATTACHMENT_PIXELS } as const
 
 type Format = { mimeType: SupportedImageMimeType; encode: (image: Sharp) => Sharp }
 
@@ -37,7 +39,7 @@ const FORMATS: Record<string, Format> = {
 export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob): Promise<NormalizedImage> {
   const source = Buffer.from(job.source.buffer, job.source.byteOffset, job.source.byteLength)
   try {
-    const format = await checkSource(source)
+    const format = await detectFormat(source)
     const { data: image, info } = await encodeWithinLimit(source, format)
     try {
       const { width, height } = info
@@ -57,13 +59,16 @@ export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob)
   }
 }
 
-/** What begins in another way never reaches a decoder: it knows many more formats, each with its own old code. */
-const SUPPORTED_BEGINNING = /^(\xff\xd8\xff|\x89PNG|RIFF.{4}WEBP)/s
+/**
+ * The first bytes of JPEG, PNG and WebP files. Other files are refused before decoding. The decoder supports many more
+ * formats, and each could have security flaws of its own.
+ */
+const SUPPORTED_SIGNATURE = /^(\xff\xd8\xff|\x89PNG|RIFF.{4}WEBP)/s
 
-/** Goes by what the file contains, never by its name. */
-async function checkSource(source: Buffer): Promise<Format> {
-  if (!SUPPORTED_BEGINNING.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED_IMAGE)
-  const { format: name, width, height, pages = 1 } = await sharp(source, DECODING).metadata()
+/** Detects the format from the file's contents, and throws if the image can't be accepted. */
+async function detectFormat(source: Buffer): Promise<Format> {
+  if (!SUPPORTED_SIGNATURE.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED_IMAGE)
+  const { format: name, width, height, pages = 1 } = await sharp(source, DECODER_OPTIONS).metadata()
   const format = FORMATS[name]
   if (!format) throw new Error(UNSUPPORTED_IMAGE)
   if (!width || !height || width * height > MAX_ATTACHMENT_PIXELS) {
@@ -83,9 +88,9 @@ async function encodeWithinLimit(source: Buffer, format: Format) {
 }
 
 function encodeAtEdge(source: Buffer, { encode }: Format, maxEdge: number) {
-  const upright = sharp(source, DECODING).autoOrient()
-  const bounded = upright.resize({ width: maxEdge, height: maxEdge, fit: 'inside', withoutEnlargement: true })
-  return encode(bounded).toBuffer({ resolveWithObject: true })
+  const uprightImage = sharp(source, DECODER_OPTIONS).autoOrient()
+  const resizedImage = uprightImage.resize({ width: maxEdge, height: maxEdge, fit: 'inside', withoutEnlargement: true })
+  return encode(resizedImage).toBuffer({ resolveWithObject: true })
 }
 
 function encrypt(image: Buffer, encryptionKey: string): Buffer {

@@ -1,4 +1,7 @@
-/** What the made-up diarist writes about, and how. `{thread}` is what the sentence is about; other slots are below. */
+/**
+ * Names and sentences for the sample journal. `{thread}` in a sentence is replaced by the name of its thread, and other
+ * placeholders by a random text from `SLOTS`.
+ */
 
 export const FIRST_NAMES = [
   'Mara',

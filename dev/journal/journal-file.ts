@@ -12,19 +12,19 @@ import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
 import { vectorOf } from '../ai-proxy/answers/embeddings.ts'
 import { insertStatement } from '../made-up-journal.ts'
 import { createChance } from './chance.ts'
-import { type ToldMoment, tellMonth } from './chapters.ts'
-import { converse } from './conversations.ts'
-import { illustrate } from './pictures.ts'
-import { createStory, type StorySize, spread } from './story.ts'
+import { createChapter, type MomentContext } from './chapters.ts'
+import { createDiary, type DiarySize, distribute } from './diary.ts'
+import { addImageToDay } from './images.ts'
+import { createReflection } from './reflections.ts'
 
-interface JournalSize extends StorySize {
+interface JournalSize extends DiarySize {
   chats: number
   messages: number
-  /** One of the chats has this many exchanges, with long answers. */
-  longChat: number
+  /** Number of questions and replies in the longest chat. Its replies are long, too. */
+  longestChatExchanges: number
 }
 
-/** The journal that every list, search and deletion is judged on. */
+/** The journal with which the speed of all lists, searches and deletions is measured. */
 const TEN_YEARS: JournalSize = {
   seed: 1,
   lastDay: '2026-12-30',
@@ -34,11 +34,11 @@ const TEN_YEARS: JournalSize = {
   images: 5000,
   chats: 2000,
   messages: 36_000,
-  longChat: 250,
+  longestChatExchanges: 250,
 }
 
-/** Writes a whole made-up journal into a new encrypted file. */
-export function writeJournal(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
+/** Creates an encrypted file with a sample journal. */
+export function createJournalFile(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
   const connection = openEncryptedDatabase(path, databaseKeyHex)
   runMigrations(connection, MIGRATIONS)
   connection.pragma('synchronous = off')
@@ -48,50 +48,50 @@ export function writeJournal(path: string, databaseKeyHex: string, size: Journal
 }
 
 function writeRows(connection: Connection, size: JournalSize) {
-  const insert = createInserter(connection)
+  const insert = createInsert(connection)
   const version = CURRENT_ENTRY_ANALYSIS_VERSION
-  const { threads, days } = createStory(size)
+  const { threads, days } = createDiary(size)
   for (const thread of threads) insert('threads', thread)
 
-  const chance = createChance(size.seed + 1)
+  const random = createChance(size.seed + 1)
   const synced = { updated_at: `${size.lastDay}T08:00:00.000Z`, deleted_at: null, sync_status: 'synced' } as const
   const pins: Pick<PinnedItemRow, 'item_type' | 'moment_id' | 'thread_id' | 'entry_date'>[] = []
   const noTarget = { moment_id: null, thread_id: null, entry_date: null }
   for (const thread of threads.slice(0, 4)) pins.push({ ...noTarget, item_type: 'thread', thread_id: thread.id })
 
-  const imagesOn: number[] = []
+  const imageCounts: number[] = []
   for (let image = 0; image < size.images; image++) {
-    const day = chance.between(0, size.days - 1)
-    imagesOn[day] = (imagesOn[day] ?? 0) + 1
+    const day = random.between(0, size.days - 1)
+    imageCounts[day] = (imageCounts[day] ?? 0) + 1
   }
 
-  const threadOf = new Map(threads.map((thread) => [thread.id, thread]))
-  const told: ToldMoment[] = []
+  const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
+  const momentContexts: MomentContext[] = []
   const entries: Pick<EntryRow, 'id' | 'entry_date'>[] = []
   for (const day of days) {
     const { entry, moments, relations, quotes } = day
-    const illustrations = Array.from({ length: imagesOn[entries.length] ?? 0 }, () => illustrate(day, chance))
+    const images = Array.from({ length: imageCounts[entries.length] ?? 0 }, () => addImageToDay(day, random))
     entries.push({ id: entry.id, entry_date: entry.entry_date })
     insert('entries', entry)
     if (entry.is_finished) {
       const { updated_at, deleted_at, sync_status, id: entry_id } = entry
-      const analysis = { id: chance.uuid(), entry_id, status: 'done', error: null, version } as const
+      const analysis = { id: random.uuid(), entry_id, status: 'done', error: null, version } as const
       insert('entry_analysis', { ...analysis, updated_at, deleted_at, sync_status })
     }
     for (const moment of moments) {
       insert('moments', moment)
-      insert('moment_embeddings', embed(moment, chance.uuid()))
-      const about = relations.filter(({ moment_id }) => moment_id === moment.id)
-      const images = illustrations.filter(({ links }) => links?.moment.moment_id === moment.id)
-      told.push({
+      insert('moment_embeddings', createEmbedding(moment, random.uuid()))
+      const momentRelations = relations.filter(({ moment_id }) => moment_id === moment.id)
+      const momentImages = images.filter(({ links }) => links?.moment.moment_id === moment.id)
+      momentContexts.push({
         moment,
-        threads: about.map(({ thread_id }) => threadOf.get(thread_id) as ThreadRow),
-        imageIds: images.map(({ image }) => image.id),
+        threads: momentRelations.map(({ thread_id }) => threadsById.get(thread_id) as ThreadRow),
+        imageIds: momentImages.map(({ image }) => image.id),
       })
     }
     for (const relation of relations) insert('relations', relation)
     for (const quote of quotes) insert('quotes', quote)
-    for (const { image, links } of illustrations) {
+    for (const { image, links } of images) {
       insert('entry_attachments', image)
       if (links) insert('moment_attachments', links.moment)
       if (links) insert('thread_attachments', links.thread)
@@ -103,14 +103,14 @@ function writeRows(connection: Connection, size: JournalSize) {
   }
 
   writeThreadProfiles(connection)
-  writeChapters(told, size, insert)
-  writeChats(entries, told, size, insert)
+  writeChapters(momentContexts, size, insert)
+  writeChats(entries, momentContexts, size, insert)
 
   for (const [position, pin] of pins.entries()) {
-    insert('pinned_items', { ...synced, ...pin, id: chance.uuid(), chat_id: null, position })
+    insert('pinned_items', { ...synced, ...pin, id: random.uuid(), chat_id: null, position })
   }
   const settings: Omit<SettingsRow, keyof typeof synced> = {
-    id: chance.uuid(),
+    id: random.uuid(),
     first_day_of_week: 'monday',
     spellchecker_languages: '["en-GB"]',
     display_name: 'Alma',
@@ -119,56 +119,59 @@ function writeRows(connection: Connection, size: JournalSize) {
   insert('settings', { ...synced, ...settings })
 }
 
-function embed({ id: moment_id, name, summary, updated_at }: MomentRow, id: string): MomentEmbeddingRow {
+function createEmbedding({ id: moment_id, name, summary, updated_at }: MomentRow, id: string): MomentEmbeddingRow {
   const vector = encodeFloat32Vector(vectorOf(formatMomentEmbeddingDocument(name, summary)))
   const synced = { updated_at, deleted_at: null, sync_status: 'synced' } as const
   return { id, moment_id, ...CURRENT_EMBEDDING, status: 'ready', vector, ...synced }
 }
 
-/** A thread is written about after its last moment; with an older profile it would wait for a new one. */
+/** Makes each thread newer than its last moment. Otherwise its profile would count as outdated. */
 function writeThreadProfiles(connection: Connection) {
   connection.exec(`
     update threads set updated_at = substr(latest, 1, 10) || 'T23:00:00.000Z'
     from (select thread_id, max(updated_at) as latest from relations group by thread_id) where thread_id = id`)
 }
 
-/** One for each month that is over on the last day. */
-function writeChapters(told: ToldMoment[], { seed, lastDay }: JournalSize, insert: Insert) {
-  const chance = createChance(seed + 2)
-  const months = new Set(told.map(({ moment }) => moment.date.slice(0, 7)))
+/** Creates a chapter for each month that has ended before the last day. */
+function writeChapters(momentContexts: MomentContext[], { seed, lastDay }: JournalSize, insert: Insert) {
+  const random = createChance(seed + 2)
+  const months = new Set(momentContexts.map(({ moment }) => moment.date.slice(0, 7)))
   for (const month of months) {
-    const moments = told.filter(({ moment }) => moment.date.startsWith(month))
-    if (month < lastDay.slice(0, 7)) insert('syntheses', tellMonth(month, moments, chance))
+    const moments = momentContexts.filter(({ moment }) => moment.date.startsWith(month))
+    if (month < lastDay.slice(0, 7)) insert('syntheses', createChapter(month, moments, random))
   }
 }
 
-/** Begun on days all over the journal; the long one on the last. */
+/** Creates chats on days that are spread over the whole time. The longest chat is on the last day. */
 function writeChats(
   entries: Pick<EntryRow, 'id' | 'entry_date'>[],
-  told: ToldMoment[],
-  { seed, chats, messages, longChat }: JournalSize,
+  momentContexts: MomentContext[],
+  { seed, chats, messages, longestChatExchanges }: JournalSize,
   insert: Insert,
 ) {
-  const chance = createChance(seed + 3)
-  const moments = told.map(({ moment }) => moment)
-  const lengths = spread(messages / 2 - longChat, chats - 1, chance)
+  const random = createChance(seed + 3)
+  const moments = momentContexts.map(({ moment }) => moment)
+  const lengths = distribute(messages / 2 - longestChatExchanges, chats - 1, random)
   const conversations = [
-    ...lengths.map((exchanges, index) => ({ exchanges, sources: 3, begun: (index + 1) / chats })),
-    { exchanges: longChat, sources: 12, begun: 1 },
+    ...lengths.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chats })),
+    { exchanges: longestChatExchanges, sources: 12, position: 1 },
   ]
-  for (const { begun, ...length } of conversations) {
-    const entry = entries[Math.ceil(begun * entries.length) - 1] as (typeof entries)[number]
-    const past = moments.slice(0, Math.ceil(begun * moments.length))
-    const { chat, messages } = converse(entry, past, length, chance)
+  for (const { position, ...length } of conversations) {
+    const entry = entries[Math.ceil(position * entries.length) - 1] as (typeof entries)[number]
+    const pastMoments = moments.slice(0, Math.ceil(position * moments.length))
+    const { chat, messages } = createReflection(entry, pastMoments, length, random)
     insert('chats', chat)
     for (const message of messages) insert('chat_messages', message)
   }
 }
 
-type Insert = ReturnType<typeof createInserter>
+type Insert = ReturnType<typeof createInsert>
 
-/** One prepared statement a table, named by the columns of its first row. */
-function createInserter(connection: Connection) {
+/**
+ * Returns a function that inserts rows. It prepares one statement per table, with the columns of the first row, so all
+ * rows of a table must have the same columns.
+ */
+function createInsert(connection: Connection) {
   const statements = new Map<string, ReturnType<Connection['prepare']>>()
   return <Table extends keyof Tables>(table: Table, row: Tables[Table]) => {
     let statement = statements.get(table)
@@ -180,7 +183,10 @@ function createInserter(connection: Connection) {
   }
 }
 
-/** Row by row, triggers and full-text search take most of the time; and the change feed of a build is nobody's news. */
+/**
+ * Removes all triggers while `write` inserts rows, because this is much faster. Afterwards, it fills the full-text
+ * indexes, which the triggers would have updated row by row. The change log stays empty.
+ */
 function withoutTriggers(connection: Connection, write: () => void) {
   const triggers = connection
     .prepare<[], { name: string; sql: string }>("select name, sql from sqlite_schema where type = 'trigger'")

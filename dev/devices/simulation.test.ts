@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '../backend/server.ts'
 import { type Device, startDevice } from './device.ts'
-import { live } from './life.ts'
+import { simulateDevices } from './life.ts'
 
 let backend: Backend
 let devices: Device[]
@@ -15,10 +15,10 @@ afterAll(async () => {
   await backend.close()
 })
 
-// `run.ts` lives through thousands.
+// `run.ts` runs thousands of these simulations.
 test.each([1, 2, 3])(
-  'whatever happens to two or three devices, they end alike and no sentence is lost: life %i',
+  'loses no sentence and ends with the same journal on all devices, after random events with seed %i',
   async (seed) => {
-    expect((await live(backend, devices, seed)).written).toBeGreaterThan(0)
+    expect((await simulateDevices(backend, devices, seed)).written).toBeGreaterThan(0)
   },
 )

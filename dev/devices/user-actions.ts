@@ -1,10 +1,10 @@
 /**
- * Who sits at a device: opens a day, writes and takes out sentences, adds photos, finishes, deletes, and does all else that
- * changes a journal. The day's text goes through the same code as on the page of the program.
+ * The actions of a user on a simulated device: writing and removing sentences, adding photos, and everything else that
+ * changes a journal. The text of a day is saved by the same code as in the real program.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { placeImage } from '#main/attachments/import.ts'
+import { saveImageInEntry } from '#main/attachments/import.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { onDatabaseChanged } from '#main/db-ops/change-notices.ts'
 import {
@@ -26,7 +26,7 @@ import { Autosave, type DayView } from '#window/journal/autosave.ts'
 import { testDek } from '../test-user.ts'
 import { sentencesIn } from './sentences.ts'
 
-/** The open page, with the text as its editor shows it. */
+/** The page of a day. `text` is what the editor shows. */
 interface Page {
   autosave: Autosave
   view: DayView
@@ -37,59 +37,66 @@ interface Page {
 let page: Page | null = null
 let userId = ''
 
-const read = (day: string) => getEntryByDate(day) as Entry | null
+const readEntry = (day: string) => getEntryByDate(day) as Entry | null
 
-/** As the window asks: each request is answered in its turn, a moment later. */
-const later = <Answer>(work: () => Answer) => nextTurn().then(work)
+/** Runs a request of the page a moment later, as in the real program, where it is sent to another process. */
+const runRequest = <Answer>(request: () => Answer) => nextTurn().then(request)
 
 const journal: Autosave['journal'] = {
   save: (day, content, baseUpdatedAt) =>
-    later(() => upsertEntry({ entry_date: day, content, updated_at: baseUpdatedAt }) as Entry | null),
-  read: (day) => later(() => read(day)),
+    runRequest(() => upsertEntry({ entry_date: day, content, updated_at: baseUpdatedAt }) as Entry | null),
+  read: (day) => runRequest(() => readEntry(day)),
   setFinished: (id, _day, isFinished, updatedAt) =>
-    later(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
-  delete: (id) => later(() => softDeleteEntry(id)),
+    runRequest(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
+  delete: (id) => runRequest(() => softDeleteEntry(id)),
   importImage: ({ entryId, blockId, bytes, originalName }) => {
     const image = Buffer.from(bytes)
     const shape = { mimeType: 'image/png', extension: 'png', width: 1, height: 1 } as const
     const metadata = { version: 1, originalName, ...shape, bytes: image.length } as const
-    return placeImage(userId, { entryId, blockId }, { envelope: encryptAttachmentBytes(image, testDek()), metadata })
+    return saveImageInEntry(
+      userId,
+      { entryId, blockId },
+      { envelope: encryptAttachmentBytes(image, testDek()), metadata },
+    )
   },
 }
 
-/** The window reads a day again whenever the journal has changed. */
+// Like the real page, read the day again whenever the journal has changed.
 onDatabaseChanged(() => {
-  if (page) page.autosave.receiveEntry(read(page.autosave.day))
+  if (page) page.autosave.receiveEntry(readEntry(page.autosave.day))
 })
 
-function show(opened: Page) {
+/** Shows the current text in the editor. */
+function refreshEditor(opened: Page) {
   opened.text = structuredClone(opened.autosave.text)
 }
 
-/** What the editor does with a change: it hands over its whole text. */
-function write({ autosave, view, text }: Page): boolean {
+/** Passes the editor's text to the autosave after a change. Returns false if the text can't be changed now. */
+function submitText({ autosave, view, text }: Page): boolean {
   return autosave.updateText(text, view, autosave.state.editorKey)
 }
 
-const pickFrom = <Thing>(things: Thing[], where: number): Thing | undefined => things[Math.floor(where * things.length)]
-/** At this very moment, and with nothing on the page that would bring the day back. */
-function unlessDeletedElsewhere(error: Error) {
+/** Returns the item at a relative position, from 0 to 1. */
+const pickAt = <Item>(items: Item[], position: number): Item | undefined => items[Math.floor(position * items.length)]
+
+/** Ignores the errors that occur if another device has just deleted the day. Throws all others. */
+function ignoreDeletedDay(error: Error) {
   if (!['Entry not found', 'The journal entry could not be saved.'].includes(error.message)) throw error
 }
 
 const paragraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
 
-const liveIds = (table: string) =>
+const listActiveIds = (table: string) =>
   getDatabase().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
 
-/** Sits down at the journal that has just been opened. */
-export function sitDown(id: string) {
+/** Starts without an open page. Call this after opening a journal. */
+export function resetPage(id: string) {
   userId = id
   page = null
 }
 
-export const person = {
-  /** Writes a whole day at once, without a page. */
+export const userActions = {
+  /** Saves the text of a day directly, without opening its page. */
   writeDay(day: string, ...sentences: string[]) {
     const blocks = sentences.map((text) => ({ ...paragraph(text), content: [{ type: 'text', text, styles: {} }] }))
     return upsertEntry({ entry_date: day, content: JSON.stringify(blocks) })?.id
@@ -97,10 +104,10 @@ export const person = {
 
   saveDay: (day: string, content: string) => void upsertEntry({ entry_date: day, content }),
 
-  readDay: (day: string) => read(day)?.content ?? null,
+  readDay: (day: string) => readEntry(day)?.content ?? null,
 
   async open(day: string) {
-    await person.leave()
+    await userActions.leave()
     const autosave = new Autosave(day, journal)
     const opened: Page = { autosave, text: [], view: undefined as never, leave: () => {} }
     opened.view = {
@@ -108,89 +115,89 @@ export const person = {
         opened.text = structuredClone(text)
         return true
       },
-      removeImages: () => show(opened),
+      removeImages: () => refreshEditor(opened),
       showImageError: () => {},
     }
-    autosave.receiveEntry(read(day))
+    autosave.receiveEntry(readEntry(day))
     opened.leave = autosave.addView(opened.view)
-    await later(() => show(opened))
+    await runRequest(() => refreshEditor(opened))
     page = opened
   },
 
-  /** The sentence stands in a new block, or in one that is there. Answers whether the page took it. */
-  add(sentence: string, where: number, isNewBlock: boolean): boolean {
+  /** Adds a sentence to a new or an existing paragraph. Returns false if the text can't be changed now. */
+  add(sentence: string, position: number, isNewBlock: boolean): boolean {
     if (!page) return false
-    show(page)
+    refreshEditor(page)
     let block = isNewBlock
       ? undefined
-      : pickFrom(
+      : pickAt(
           page.text.filter(({ type }) => type === 'paragraph'),
-          where,
+          position,
         )
     if (!block) {
-      block = paragraph(`block-${Math.floor(where * 1e9)}`)
-      page.text.splice(Math.floor(where * (page.text.length + 1)), 0, block)
+      block = paragraph(`block-${Math.floor(position * 1e9)}`)
+      page.text.splice(Math.floor(position * (page.text.length + 1)), 0, block)
     }
     ;(block.content as unknown[]).push({ type: 'text', text: `${sentence}. `, styles: {} })
-    return write(page)
+    return submitText(page)
   },
 
-  /** Takes out a sentence or a whole block. Answers which sentences are gone. */
-  cut(where: number, isWholeBlock: boolean): string[] {
+  /** Removes a sentence or a whole block from the open page. Returns the removed sentences. */
+  cut(position: number, isWholeBlock: boolean): string[] {
     if (!page) return []
-    show(page)
-    const block = pickFrom(page.text, where)
+    refreshEditor(page)
+    const block = pickAt(page.text, position)
     if (!block) return []
     const content = block.content as unknown[] | undefined
     const isBlock = isWholeBlock || !content || content.length < 2
-    const gone = isBlock
+    const removed = isBlock
       ? page.text.splice(page.text.indexOf(block), 1)
-      : content.splice(Math.floor(where * content.length), 1)
-    return write(page) ? sentencesIn(gone) : []
+      : content.splice(Math.floor(position * content.length), 1)
+    return submitText(page) ? sentencesIn(removed) : []
   },
 
   async addPhoto(name: string): Promise<boolean> {
     if (!page) return false
-    show(page)
+    refreshEditor(page)
     const block: EntryBlock = { id: `photo-${name}`, type: 'image', props: { url: '' }, children: [] }
     page.text.push(block)
-    if (!write(page)) return false
+    if (!submitText(page)) return false
     const file = new File([`photo ${name}`], name, { type: 'image/png' })
-    const place = page.autosave.addImage(file, block.id ?? '', page.view)
-    return place.then(
+    const imageAdded = page.autosave.addImage(file, block.id ?? '', page.view)
+    return imageAdded.then(
       () => true,
-      () => false, // finished or deleted elsewhere at that moment
+      () => false, // another device has just finished or deleted the day
     )
   },
 
-  /** Answers the sentences that are in the journal now. */
+  /** Saves the open page. Returns the sentences of its text. */
   async save(): Promise<string[]> {
     if (!page) return []
     await page.autosave.flush()
     return sentencesIn(page.autosave.text)
   },
 
-  /** Answers the sentences of the finished text. */
+  /** Marks the open entry as finished. Returns the sentences of the finished text, or null if that wasn't possible. */
   async finish(): Promise<string[] | null> {
     if (!page?.autosave.state.entry || page.autosave.state.entry.is_finished) return null
     const { autosave } = page
-    await autosave.finish().catch(unlessDeletedElsewhere)
+    await autosave.finish().catch(ignoreDeletedDay)
     if (!autosave.state.entry?.is_finished) return null
     return sentencesIn(JSON.parse(autosave.state.entry?.content ?? '[]'))
   },
 
   async reopen() {
     if (!page?.autosave.state.entry?.is_finished) return
-    await page.autosave.reopen().catch(unlessDeletedElsewhere)
+    await page.autosave.reopen().catch(ignoreDeletedDay)
   },
 
-  /** Answers the sentences that went with the day. */
+  /** Deletes a day unless its page is open. Returns the sentences that were deleted. */
   deleteDay(day: string): string[] {
-    const entry = read(day)
+    const entry = readEntry(day)
     if (!entry || page?.autosave.day === day) return []
-    const gone = sentencesIn(entry.content)
+    const removed = sentencesIn(entry.content)
     softDeleteEntry(entry.id)
-    return gone
+    return removed
   },
 
   async leave() {
@@ -201,9 +208,9 @@ export const person = {
     closing.leave()
   },
 
-  /** What the analysis does with a day, in short. */
-  analyse(day: string, name: string, where: number) {
-    const entry = read(day)
+  /** Adds a moment with a thread, a quote and an embedding to a finished day, like a short version of the analysis. */
+  analyse(day: string, name: string, position: number) {
+    const entry = readEntry(day)
     if (!entry?.is_finished) return
     const now = nextWriteTime()
     getDatabase().transaction(() => {
@@ -214,50 +221,50 @@ export const person = {
       if (analysis) updateRow('entry_analysis', analysis, { status: 'done' }, now)
       else insertRow('entry_analysis', { entry_id: entry.id, status: 'done', error: null, version: 1 }, now)
       const moment_id = insertRow('moments', { entry_id: entry.id, date: day, name, summary: name, content: name }, now)
-      const known = pickFrom(liveIds('threads'), where)
-      const thread_id = known ?? insertRow('threads', { name, type: 'WORK', summary: name }, now)
-      const tie = { moment_id, thread_id, entry_id: entry.id, significance_score: 0.5, tags: ['beginning'] }
-      insertRow('relations', tie, now)
+      const existingId = pickAt(listActiveIds('threads'), position)
+      const thread_id = existingId ?? insertRow('threads', { name, type: 'WORK', summary: name }, now)
+      const relation = { moment_id, thread_id, entry_id: entry.id, significance_score: 0.5, tags: ['beginning'] }
+      insertRow('relations', relation, now)
       insertRow('quotes', { moment_id, content: name }, now)
-      const vector = new Uint8Array(new Float32Array([where, 1, 2]).buffer)
+      const vector = new Uint8Array(new Float32Array([position, 1, 2]).buffer)
       insertRow('moment_embeddings', { moment_id, model: 'test', dimensions: 3, status: 'ready', vector }, now)
     })()
   },
 
-  /** Gives each moment that lacks one its vector, as the program does between the cycles. */
-  embed() {
-    const lacking = getDatabase()
+  /** Adds the missing vectors of moments, as the real program does between sync cycles. */
+  addMissingEmbeddings() {
+    const missing = getDatabase()
       .prepare<[], { id: string; name: string }>(`
         select moment_embeddings.id, name from moment_embeddings join moments on moments.id = moment_id
         where moment_embeddings.deleted_at is null and moments.deleted_at is null and vector is null`)
       .all()
-    for (const { id, name } of lacking) {
+    for (const { id, name } of missing) {
       const vector = new Uint8Array(new Float32Array([name.length, 1, 2]).buffer)
       updateRow('moment_embeddings', id, { status: 'ready', vector }, nextWriteTime())
     }
   },
 
-  /** Ties any photo to any moment and thread, as two devices can do at the same time. */
-  illustrate(where: number) {
+  /** Links a photo to a moment and a thread, unless they are linked. Two devices can create the same links at once. */
+  linkImage(position: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>
-      pickFrom(liveIds(table), where),
+      pickAt(listActiveIds(table), position),
     )
-    const isThere = (table: string, column: string, id: string | undefined) =>
+    const isLinked = (table: string, column: string, id: string | undefined) =>
       getDatabase()
         .prepare(`select 1 from ${table} where ${column} = ? and attachment_id = ? and deleted_at is null`)
         .get(id, attachment_id) !== undefined
     if (!attachment_id) return
     const now = nextWriteTime()
-    if (moment_id && !isThere('moment_attachments', 'moment_id', moment_id)) {
+    if (moment_id && !isLinked('moment_attachments', 'moment_id', moment_id)) {
       insertRow('moment_attachments', { moment_id, attachment_id }, now)
     }
-    if (thread_id && !isThere('thread_attachments', 'thread_id', thread_id)) {
+    if (thread_id && !isLinked('thread_attachments', 'thread_id', thread_id)) {
       insertRow('thread_attachments', { thread_id, attachment_id }, now)
     }
   },
 
-  rename(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', where: number, name: string) {
-    const id = pickFrom(liveIds(table), where)
+  rename(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', position: number, name: string) {
+    const id = pickAt(listActiveIds(table), position)
     const now = nextWriteTime()
     if (id) updateRow(table, id, { name }, now)
     if (id && table === 'moments') {
@@ -268,16 +275,16 @@ export const person = {
     if (!id && table === 'reflection_personas') insertRow(table, { name, instructions: name }, now)
   },
 
-  /** Says something in a chat, perhaps in a new one. */
-  chat(where: number, words: string) {
+  /** Adds a message to an existing chat or to a new one. */
+  chat(position: number, words: string) {
     const now = nextWriteTime()
-    const known = where < 0.3 ? undefined : pickFrom(liveIds('chats'), where)
-    const chat_id = known ?? insertRow('chats', { name: words, model: 'test', created_at: now }, now)
+    const existingId = position < 0.3 ? undefined : pickAt(listActiveIds('chats'), position)
+    const chat_id = existingId ?? insertRow('chats', { name: words, model: 'test', created_at: now }, now)
     insertRow('chat_messages', { chat_id, role: 'user', content: words }, nextWriteTime())
   },
 
-  deleteFrom(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', where: number) {
-    const id = pickFrom(liveIds(table), where)
+  deleteFrom(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', position: number) {
+    const id = pickAt(listActiveIds(table), position)
     if (!id) return
     if (table === 'threads') softDeleteThread(id)
     else if (table === 'moments') softDeleteMoment(id)
@@ -298,7 +305,7 @@ export const person = {
     upsertSettings({ display_name })
   },
 
-  /** The month's chapter has one id on all devices. */
+  /** Writes the chapter of a month, or changes it. Its id must be the same on all devices. */
   writeChapter(id: string, content: string) {
     const now = nextWriteTime()
     const chapter = { content, prompt_version: 1, model: 'test', generated_at: now, deleted_at: null }

@@ -1,4 +1,4 @@
-/** What the diarist asked the journal, and what it answered, with its sources. */
+/** Creates reflections, with questions about moments and with replies that cite them. */
 
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow } from '#db/records/memory.ts'
@@ -32,25 +32,32 @@ const CLOSINGS = [
 
 const FIVE_MINUTES = 5 * 60 * 1000
 
-/** Begun on the day of an entry. `past` are the moments up to then, of which the answers speak. */
-export function converse(
+/**
+ * Creates a reflection that was started on the day of an entry.
+ *
+ * - `pastMoments`: the moments up to this day, which the questions and replies can be about.
+ * - `exchanges`: how many questions the user asks.
+ * - `sources`: how many moments each reply cites.
+ */
+export function createReflection(
   entry: Pick<EntryRow, 'id' | 'entry_date'>,
-  past: MomentRow[],
+  pastMoments: MomentRow[],
   { exchanges, sources }: { exchanges: number; sources: number },
-  chance: Chance,
+  random: Chance,
 ): { chat: ChatRow; messages: ChatMessageRow[] } {
-  const model = chance.pick(REFLECT_MODEL_VALUES)
-  const chat_id = chance.uuid()
-  const began = Date.parse(`${entry.entry_date}T18:00:00Z`)
-  const timeOf = (message: number) => new Date(began + Math.floor(message / 2) * FIVE_MINUTES + (message % 2) * 20_000)
+  const model = random.pick(REFLECT_MODEL_VALUES)
+  const chat_id = random.uuid()
+  const startedAt = Date.parse(`${entry.entry_date}T18:00:00Z`)
+  const timeOf = (message: number) =>
+    new Date(startedAt + Math.floor(message / 2) * FIVE_MINUTES + (message % 2) * 20_000)
   const messages = Array.from({ length: exchanges * 2 }, (_, index): ChatMessageRow => {
-    const said = index % 2 === 0 ? ask(past, chance) : answer(past, sources, chance)
+    const content = index % 2 === 0 ? createQuestion(pastMoments, random) : createReply(pastMoments, sources, random)
     return {
-      id: chance.uuid(),
+      id: random.uuid(),
       chat_id,
       model,
       message_kind: 'message',
-      ...said,
+      ...content,
       updated_at: timeOf(index).toISOString(),
       deleted_at: null,
       sync_status: 'synced',
@@ -58,12 +65,12 @@ export function converse(
   })
   const chat: ChatRow = {
     id: chat_id,
-    name: about(chance.pick(TITLES), past, chance),
+    name: fillMomentName(random.pick(TITLES), pastMoments, random),
     model,
     summary: null,
     summary_up_to_message_id: null,
     kind: 'reflection',
-    entry_id: chance.happens(0.3) ? entry.id : null,
+    entry_id: random.happens(0.3) ? entry.id : null,
     created_at: timeOf(0).toISOString(),
     anchor_context: null,
     persona_id: DEFAULT_REFLECTION_PERSONA_ID,
@@ -75,28 +82,34 @@ export function converse(
   return { chat, messages }
 }
 
-type Said = Pick<ChatMessageRow, 'role' | 'content' | 'citations' | 'work_log'>
+type MessageContent = Pick<ChatMessageRow, 'role' | 'content' | 'citations' | 'work_log'>
 
-function ask(past: MomentRow[], chance: Chance): Said {
-  return { role: 'user', content: about(chance.pick(QUESTIONS), past, chance), citations: null, work_log: null }
+function createQuestion(pastMoments: MomentRow[], random: Chance): MessageContent {
+  return {
+    role: 'user',
+    content: fillMomentName(random.pick(QUESTIONS), pastMoments, random),
+    citations: null,
+    work_log: null,
+  }
 }
 
-function answer(past: MomentRow[], sources: number, chance: Chance): Said {
+function createReply(pastMoments: MomentRow[], sources: number, random: Chance): MessageContent {
   const registry = new CitationRegistry()
   const paragraphs = Array.from({ length: sources }, () => {
-    const moment = chance.pick(past)
+    const moment = random.pick(pastMoments)
     const citation = registry.registerMoment(moment)
     registry.addEvidence(citation, 'moment_summary', moment.summary)
     return `On ${moment.date}, in ${citationLink(moment.name ?? '', citation.key)}: ${moment.summary}`
   })
-  const content = [chance.pick(OPENINGS), ...paragraphs, chance.pick(CLOSINGS)].join('\n\n')
+  const content = [random.pick(OPENINGS), ...paragraphs, random.pick(CLOSINGS)].join('\n\n')
   const workLog: ReflectionWorkLog = {
     version: 1,
-    duration_ms: chance.between(2000, 30_000),
+    duration_ms: random.between(2000, 30_000),
     items: [{ type: 'tool', name: 'find_moments' }],
   }
   const citations = serializeReflectionCitations(registry.finalize(content))
   return { role: 'assistant', content, citations, work_log: JSON.stringify(workLog) }
 }
 
-const about = (line: string, past: MomentRow[], chance: Chance) => line.replace('{name}', chance.pick(past).name ?? '')
+const fillMomentName = (template: string, pastMoments: MomentRow[], random: Chance) =>
+  template.replace('{name}', random.pick(pastMoments).name ?? '')

@@ -1,0 +1,44 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { MIGRATIONS } from '#db/migrations/all.ts'
+import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
+import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
+import { openCopy } from '../made-up-journal.ts'
+import { testDatabaseKeyHex } from '../test-user.ts'
+import { createJournalFile } from './journal-file.ts'
+
+const FILE_PREFIX = 'orvale-ten-years-'
+
+/** Opens a copy of the ten-year journal in this process. Returns a function that closes and deletes the copy. */
+export const openTenYearJournal = () => openCopy(getTenYearJournalPath())
+
+/**
+ * Returns the path of the ten-year journal, which is encrypted with the test user's key. The file is kept in the
+ * system's temporary folder. It is created again when the tables or the source files in this folder have changed.
+ */
+export function getTenYearJournalPath(): string {
+  const path = join(tmpdir(), `${FILE_PREFIX}${hashSources()}`)
+  if (existsSync(path)) return path
+  deleteOutdatedJournals()
+  const temporaryPath = `${path}.${randomUUID()}`
+  createJournalFile(temporaryPath, testDatabaseKeyHex())
+  renameSync(temporaryPath, path)
+  return path
+}
+
+/** Frees more than 100 MB for each journal. Skips names with a dot, because another process is writing these files. */
+function deleteOutdatedJournals() {
+  const outdated = readdirSync(tmpdir()).filter((name) => name.startsWith(FILE_PREFIX) && !name.includes('.'))
+  for (const name of outdated) rmSync(join(tmpdir(), name), { force: true })
+}
+
+function hashSources(): string {
+  const hash = createHash('sha256').update(JSON.stringify([MIGRATIONS, SPEED_INDEXES, SYNTHESIS_PROMPT_VERSION]))
+  const sources = readdirSync(import.meta.dirname)
+    .filter((name) => !name.endsWith('.test.ts'))
+    .sort()
+  for (const source of sources) hash.update(readFileSync(join(import.meta.dirname, source)))
+  return hash.digest('hex').slice(0, 16)
+}
