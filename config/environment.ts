@@ -14,7 +14,8 @@ interface BackendEndpoint {
 }
 
 /**
- * The URLs and publishable keys of the backends. Those for production are placeholders until there is a hosted backend.
+ * The URLs and publishable keys of the backends. The values for production are placeholders until there is a hosted
+ * backend.
  */
 const BACKENDS = {
   development: { url: 'http://127.0.0.1:54321', publishableKey: '' },
@@ -78,8 +79,8 @@ export const { url: SUPABASE_URL, publishableKey: SUPABASE_PUBLISHABLE_KEY } = b
 export const TINFOIL_PROXY_URL = TINFOIL_PROXY_URLS[SUPABASE_ENV]
 
 /**
- * The page for a forgotten password. In development, the local backend has one of its own, because the website doesn't
- * know the accounts of a local backend.
+ * The page for a forgotten password. In development, this is a page of the local backend, because the website doesn't
+ * know the accounts of that backend.
  */
 export const FORGOT_PASSWORD_URL = isDev
   ? `${SUPABASE_URL}/auth/v1/new-password`

@@ -17,8 +17,8 @@ const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
 export function isTrustedExternalUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
   // In development, the page for a forgotten password comes from the local backend over plain HTTP, which is refused
-  // below. The other pages of the local backend stay blocked. One of them is for signing in with Google, which could
-  // not return to the program.
+  // below. The local backend's other pages stay blocked. Its page for signing in with Google would be useless, because
+  // in development no link leads from the browser back to the program.
   if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
   const hasCredentials = url.username !== '' || url.password !== ''
@@ -37,7 +37,6 @@ function isKnownTrustedHost(host: string): boolean {
   return ALLOWED_EXTERNAL_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => isSubdomainOf(host, domain))
 }
 
-/** Returns whether the host is the domain itself or one of its subdomains. */
 function isSubdomainOf(host: string, domain: string): boolean {
   return host === domain || host.endsWith(`.${domain}`)
 }

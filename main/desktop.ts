@@ -18,7 +18,7 @@ const log = createLogger('WindowManager')
 /**
  * Browser arguments for development that block the internet. Only one frame of the page comes from another server, so
  * all other requests go to a proxy that doesn't exist. Otherwise the browser would report each start to its maker, and
- * ask there whether the password of a sign-in is known to be stolen.
+ * ask its maker whether the password of a sign-in is known to be stolen.
  */
 const BLOCK_INTERNET_ARGS = [
   '--proxy-server=127.0.0.1:1',
@@ -36,8 +36,8 @@ export function desktop(): Shell {
     dev: isDev,
     prelude: readPageScript('shell/page/prelude.js'),
     bridge: createBridgeScript(),
-    // In development, the page connects to the backend and the AI service on this machine. The browser has a permission
-    // of its own for such connections.
+    // In development, the page connects to the backend and the AI service on this machine. The browser allows that only
+    // with the permission "loopbackNetwork".
     permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
     browserArgs: isDev ? [...BLOCK_INTERNET_ARGS, ...getCustomBrowserArgs()] : [],
     serve: servePage,

@@ -18,7 +18,8 @@ const logUncaughtError = (error: unknown) =>
 process.on('uncaughtException', logUncaughtError)
 process.on('unhandledRejection', logUncaughtError)
 
-// By default, Node.js starts a debugger when it receives this signal. Every user of this machine could connect to it.
+// By default, Node.js starts a debugger when it receives this signal, and every user of this machine could connect to
+// it. So ignore the signal.
 process.on('SIGUSR1', () => {})
 
 await setupAppLifecycle()

@@ -1,5 +1,5 @@
-// The worker process for `workers.test.ts`. With the argument "as main process", this program starts a worker itself,
-// and the test kills it.
+// The worker process for `workers.test.ts`. With the argument "as main process", this program starts a worker itself.
+// The test then kills this program, and checks that the worker ends, too.
 import { openWorkerPort } from '#services/worker-port.ts'
 import { startWorker } from '#shell/workers.ts'
 

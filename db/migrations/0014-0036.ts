@@ -2,7 +2,7 @@ import { changeLogUpdateTrigger } from './change-log-triggers.ts'
 import { fullTextIndex } from './full-text.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
-/** Migrations 15 to 37. From here on, a database belongs to only one user, and its rows have no `user_id`. */
+/** Migrations 15 to 37. Since version 15, a database belongs to only one user, so its rows have no `user_id`. */
 export const laterMigrations: Migration[] = [
   {
     version: 15,
@@ -234,7 +234,8 @@ export const laterMigrations: Migration[] = [
     version: 35,
     tag: '0034_funny_vector',
     statements: [
-      // Existing moments count as completely analysed, because these two steps didn't exist before.
+      // Existing moments count as completely analysed. `main/opening/backfills.ts` corrects this where the analysis was
+      // interrupted.
       "alter table moments add discovery_status text not null default 'done'",
       "alter table moments add linking_status text not null default 'done'",
     ],

@@ -19,7 +19,6 @@ export class MigrationApplyError extends Error {
   constructor(
     readonly version: number,
     readonly tag: string,
-    /** Index of the failed statement, counted from 0. */
     readonly statementIndex: number,
     cause: unknown,
   ) {

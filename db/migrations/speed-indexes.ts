@@ -45,8 +45,9 @@ export const SPEED_INDEXES: readonly string[] = [
   // Lets a search in reflections skip the messages that it doesn't show, without reading their texts.
   `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)
     where deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')`,
-  // Don't add columns to these indexes. Pushes send the rows in their order, so that rows with the same time are sent
-  // in the order in which they were written. Otherwise, messages of a conversation could change places.
+  // Don't add columns to these indexes. Rows with the same `updated_at` are pushed in the order of the index, which is
+  // the order in which they were written. Another column would change this order, and messages of a conversation could
+  // change places.
   ...SYNCED_TABLES.map(
     (table) => `create index if not exists speed_${table}_unsynced on ${table} (sync_status, updated_at)`,
   ),

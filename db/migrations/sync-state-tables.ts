@@ -3,7 +3,7 @@
  * they are missing. Triggers fill most of them, so the code that changes entries and relations doesn't have to do it.
  */
 export const SYNC_STATE_TABLES: readonly string[] = [
-  // Contains each day that was changed on this device and isn't on the backend yet.
+  // Contains each day with changes that aren't on the backend yet.
   `create table if not exists unsynced_days (
     entry_id text primary key not null references entries (id) on delete cascade on update cascade,
     common_text text,
@@ -37,8 +37,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     when new.sync_status <> 'synced'
     begin delete from gained_relations where thread_id = new.id; end`,
 
-  // Days and threads that are reserved for another device, each with the time when its reservation ends. The table is
-  // temporary, so it is empty after each start.
+  // Contains the days and threads that another device is working on. This device leaves them alone until the time in
+  // `until`. The table is temporary, so it is empty after each start.
   `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,
 
   `create table if not exists unreadable_fields (

@@ -4,8 +4,8 @@ import type { SyncColumns } from './sync-columns.ts'
 // 8601 in UTC.
 
 /**
- * Row of `entries`: the text of a day. Each day has at most one row for ever. Deleting an entry keeps its row, and
- * writing on that day restores it.
+ * Row of `entries`: the text of a day. A day never has more than one row: deleting an entry keeps its row, and writing
+ * on that day restores it.
  */
 export interface EntryRow extends SyncColumns {
   id: string
@@ -39,14 +39,13 @@ export interface EntryAnalysisRow extends SyncColumns {
   id: string
   entry_id: string
   status: 'idle' | 'running' | 'done' | 'failed'
-  /** Null unless the analysis failed. */
   error: string | null
   version: number
 }
 
 /**
- * Row of `analysis_checkpoints`: the moments that were extracted from an entry and aren't linked to threads yet. If the
- * analysis is interrupted, it continues from here. Not synced.
+ * Row of `analysis_checkpoints`: the moments that were extracted from an entry and aren't linked to threads yet. An
+ * interrupted analysis continues with these moments. Not synced.
  */
 export interface AnalysisCheckpointRow {
   entry_id: string
@@ -62,8 +61,8 @@ export interface AnalysisCheckpointRow {
 }
 
 /**
- * Row of `pinned_items`: an item that is pinned to the sidebar. `item_type` decides which one of the four columns for
- * the item is set.
+ * Row of `pinned_items`: an item that is pinned to the sidebar. Of `moment_id`, `thread_id`, `entry_date` and
+ * `chat_id`, only the column for its type is set.
  */
 export interface PinnedItemRow extends SyncColumns {
   id: string
@@ -77,8 +76,8 @@ export interface PinnedItemRow extends SyncColumns {
 }
 
 /**
- * Row of `settings`. There is only one, which is found by its `local_scope` and not by its id, because each device may
- * have created it with another id.
+ * Row of `settings`. The table has only one row. Find it by `local_scope` and not by `id`, because each device may have
+ * created it with another id.
  */
 export interface SettingsRow extends SyncColumns {
   id: string

@@ -2,7 +2,8 @@
 
 /**
  * Row of `sync_state`: the last row of a synced table that this device has pulled. The next pull continues from there.
- * The row "__gc_epoch__" has only a `gc_epoch`.
+ * The special row "__gc_epoch__" contains only a time, in `gc_epoch`: rows that were deleted before that time have been
+ * removed from this device permanently.
  */
 export interface SyncStateRow {
   table_name: string
@@ -26,8 +27,8 @@ export interface UnsyncedDayRow {
   /** Null if the day was empty, deleted or not on the backend. */
   common_text: string | null
   /**
-   * The text that was pushed last, or "[]" for an empty day. The backend may have stored it although its confirmation
-   * was lost.
+   * The text that was pushed last, or "[]" for an empty day. The backend may have stored it even if this device never
+   * got the confirmation.
    */
   pushed_text: string | null
 }
@@ -41,8 +42,8 @@ export interface JoinedDayRow {
 }
 
 /**
- * Row of `gained_relations`: a relation that is newer than the profile of its thread. The next profile has to include
- * its moment.
+ * Row of `gained_relations`: a moment was linked to a thread after the thread's profile was written. The next profile
+ * has to include this moment.
  */
 export interface GainedRelationRow {
   relation_id: string
@@ -50,8 +51,8 @@ export interface GainedRelationRow {
 }
 
 /**
- * Row of `unreadable_fields`: a field that this device can't decrypt. It is never pushed, because other devices may
- * still be able to read it on the backend.
+ * Row of `unreadable_fields`: a field that this device can't decrypt. Pushes leave it out, because other devices may
+ * still be able to read its value on the backend.
  */
 export interface UnreadableFieldRow {
   table_name: string

@@ -8,9 +8,9 @@ export interface MomentRow extends SyncColumns {
   summary: string | null
   /** Editor blocks as JSON. Only old moments have this. Newer ones have a `content` instead. */
   description: string | null
-  /** The column is called `type`. Only old moments have a value. */
+  /** In the database, this column is called `type`. Only old moments have a value. */
   legacy_type: string | null
-  /** The column is called `importance`. Only old moments have a value. */
+  /** In the database, this column is called `importance`. Only old moments have a value. */
   legacy_importance: number | null
   /** The day of the moment's entry. */
   date: string
@@ -21,7 +21,8 @@ export interface MomentRow extends SyncColumns {
   significance_score: number | null
   enrichment_status: 'not_enriched' | 'enriched'
   /**
-   * What the next enrichment has to renew: everything, or only the links to threads and the scores of the relations.
+   * What the AI still has to add to the moment: everything, or only the links to threads and the scores of the
+   * relations.
    */
   enrichment_scope: 'all' | 'anchors'
   enrichment_revision: number
@@ -48,7 +49,7 @@ export interface MomentEmbeddingRow extends SyncColumns {
   dimensions: number
   /** "ready" if there is a vector, and "stale" if it has to be computed. */
   status: 'stale' | 'ready'
-  /** A vector of length 1, as 32-bit floats in little-endian order. `dimensions` is their number. */
+  /** A unit vector, stored as 32-bit floats in little-endian order. `dimensions` is the number of floats. */
   vector: Uint8Array | null
 }
 
@@ -64,7 +65,7 @@ export interface ThreadRow extends SyncColumns {
   id: string
   name: string | null
   type: 'HEALTH' | 'RELATIONSHIP' | 'WORK' | 'INTEREST' | null
-  /** The thread's profile. Null until the AI has written it, or has to write it again. */
+  /** The thread's profile. Null while the AI still has to write or rewrite it. */
   summary: string | null
   /** Not used. Always 0. */
   summary_moment_count: number

@@ -62,6 +62,6 @@ export interface ReflectionRewindRow {
   draft: string
   /** The text that was in the input field before. It is put back if the user cancels the rewriting. */
   previous_draft: string
-  /** JSON array of the messages from the rewritten one on, as they were when the rewriting began. */
+  /** JSON array of the rewritten message and all later ones, as they were when the rewriting began. */
   tail_snapshot: string
 }

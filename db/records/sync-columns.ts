@@ -19,7 +19,6 @@ export interface SyncColumns {
    * Time of the last change, as ISO 8601 in UTC. After a push, this is exactly the text that the backend has returned.
    */
   updated_at: string
-  /** Null unless the row is deleted. */
   deleted_at: string | null
   sync_status: SyncStatus
 }

@@ -30,8 +30,8 @@ export function assertOperationCurrent(generation: number, userId: string): void
 
 /**
  * Returns a valid access token of this user, or throws an error. Call this at the beginning of a request: the stored
- * token may have expired while the computer was asleep, and after an offline start there is none until the window is
- * asked for it.
+ * token may have expired while the computer was asleep, and after an offline start there is none. In both cases, the
+ * function gets a new one from the window.
  */
 export async function requireFreshAccessToken(expectedUserId: string): Promise<string> {
   const session = getSessionTokenService()
@@ -41,7 +41,10 @@ export async function requireFreshAccessToken(expectedUserId: string): Promise<s
   return requireAccessToken(expectedUserId)
 }
 
-/** Returns the stored access token. Throws an error if there is none, or if it belongs to another user. */
+/**
+ * Returns the stored access token without refreshing it. Call this again after waiting for the backend, because it
+ * throws an error if the user has signed out in the meantime.
+ */
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()

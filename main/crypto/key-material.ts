@@ -1,6 +1,6 @@
 /**
- * Copies the account's encrypted keys from the backend into this device's user cache, which unlocks the journal without
- * a connection.
+ * Copies the account's encrypted keys from the backend into this device's user cache, so that the journal can be
+ * unlocked without a connection.
  */
 
 import { createLogger } from '#services/logging/logger.ts'
@@ -33,7 +33,10 @@ export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys:
   })
 }
 
-/** Adds the cached keys to the replaced ones, if the keys from the backend are different. */
+/**
+ * Returns the account's previous keys, which stay in the cache until the new ones have unlocked the journal. If the
+ * backend has new keys, the cached ones are added to this list.
+ */
 function collectReplacedKeys(cache: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
   const hasNewKeys = !areKeysEqual(cache, { ...remoteKeys, user_id: cache.user_id })
   if (!hasNewKeys) return cache.replaced_keys
@@ -42,8 +45,8 @@ function collectReplacedKeys(cache: UserCache, remoteKeys: UserKeysRecord): User
 }
 
 /**
- * Deletes the previous keys from the cache. Call this when the current keys have unlocked the journal. If it fails,
- * because the disk is full for example, the next unlock tries again.
+ * Deletes the previous keys from the cache. Call this when the current keys have unlocked the journal. If the cache
+ * can't be written, the next unlock tries again.
  */
 export function deleteReplacedKeys(): void {
   try {
@@ -77,7 +80,7 @@ export async function refreshExistingKeyMaterial(requested: boolean): Promise<vo
 
 /**
  * Updates the cached keys from the backend, or throws an error. Call this before checking a password or recovery phrase
- * for a request that needs the backend anyway. The user may have changed it on another device, and the new one would
+ * for a request that needs the backend anyway. Otherwise, a password that the user has changed on another device would
  * seem to be wrong.
  */
 export async function refreshKeyMaterialOrThrow(): Promise<void> {
@@ -88,7 +91,8 @@ export async function refreshKeyMaterialOrThrow(): Promise<void> {
     log.warn('Remote key refresh returned no user_keys row; keeping local cache')
     return
   }
-  // If the user has signed out or changed the keys on this device in the meantime, the keys from the backend are older.
+  // Ignore the keys from the backend if the user has signed out or changed the keys on this device in the meantime,
+  // because they are outdated then.
   const currentCache = loadUserCache()
   const hasCacheChanged = !currentCache || !areKeysEqual(currentCache, cache)
   if (hasCacheChanged) return

@@ -30,15 +30,15 @@ const userKeysRecord = z.object({
 })
 export type UserKeysRecord = z.infer<typeof userKeysRecord>
 
-/** The account already has keys, so the backend has rejected new ones. */
+/** Thrown if the account already has keys, so that the backend rejects new ones. */
 export class KeyRowExistsError extends Error {
   override readonly name = 'KeyRowExistsError'
 }
 const UNIQUE_VIOLATION = '23505'
 
 /**
- * The backend has not changed the keys. It reports success even if no row matches the conditions, or if the user may
- * not change the row. So we count the changed rows, and throw this error.
+ * Thrown if the backend hasn't changed the keys. The backend reports success even if no row matches the conditions, or
+ * if the user may not change the row. So the number of changed rows is checked.
  */
 export class KeysNotUpdatedError extends Error {
   override readonly name = 'KeysNotUpdatedError'

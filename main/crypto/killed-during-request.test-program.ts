@@ -1,4 +1,5 @@
-// Handles one request about keys. Kills itself when the backend has stored the keys, before it gets the response.
+// Simulates a crash for `key-requests.test.ts`: handles one request about keys, and kills itself when the keys are
+// stored on the backend but not yet on this device.
 import { SUPABASE_URL } from '#config/environment.ts'
 import { answerRequest } from '../ipc/requests.ts'
 import { registerCryptoHandlers } from '../ipc-handlers/crypto.ts'

@@ -40,12 +40,15 @@ function unwrapWithPhrase(recoveryKey: string, wrapped: string, userId: string):
   try {
     return unwrapDEKWithRecoveryKey(recoveryKey, wrapped, userId)
   } catch {
-    // Don't change this message: when the window gets it, it asks for the phrase again.
+    // Don't change this message. The page recognises it, and asks for the phrase again.
     throw new KeyRequestRefused('Invalid recovery key')
   }
 }
 
-/** Stores the DEK with a new password, on the backend and on this device. Unlocks the journal if it was locked. */
+/**
+ * Encrypts the DEK with a new password, and stores the result on the backend and on this device. Unlocks the journal if
+ * it was locked.
+ */
 async function replacePassword(
   { user_id }: UserCache,
   dek: Buffer,

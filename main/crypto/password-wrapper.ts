@@ -2,7 +2,6 @@ import { fromBase64 } from '#services/crypto/encoding.ts'
 import { deriveKEK, unwrapDEK, wrapDEK } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 
-/** Derives the key of a password, passes it to `use`, and wipes it from memory afterwards. */
 export async function withPasswordKey<Result>(
   password: string,
   salt: string,

@@ -40,7 +40,7 @@ export async function revokeRecoveryKey(): Promise<void> {
   await storeRecoveryWrapper(userId, await requireFreshAccessToken(userId), null)
 }
 
-/** Stores the key that was encrypted with a recovery phrase, on the backend and on this device. Null removes it. */
+/** Stores the journal's key, encrypted with a recovery phrase, on the backend and on this device. Null removes it. */
 async function storeRecoveryWrapper(
   userId: string,
   accessToken: string,

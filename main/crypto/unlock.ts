@@ -58,8 +58,8 @@ async function unlockWithPasswordKey(kek: Buffer, password: string, cache: UserC
     throw error
   }
   setDEK(dek)
-  // Don't await anything before this: if the user locked the journal in between, this would undo the flag that the lock
-  // has set.
+  // Don't await anything between `setDEK` and this call. If the user locked the journal in the meantime, the call would
+  // clear the flag that the lock has set.
   clearManualUnlockFlag()
   storeOrClearRememberedPassword(password)
 }
@@ -94,7 +94,10 @@ function storeOrClearRememberedPassword(password: string) {
   if (mustStorePassword) void updateRememberedPassword(password, wrapped_dek)
 }
 
-/** Throws an error if another user has signed in. Without a connection, nobody may be signed in, which is fine. */
+/**
+ * Throws an error if another user is signed in. It is fine if nobody is signed in, which can happen without a
+ * connection.
+ */
 function assertNoOtherUserSignedIn(userId: string) {
   const signedInUserId = getSessionTokenService().getUserId()
   if (signedInUserId && signedInUserId !== userId) throw new Error('Account mismatch')
@@ -139,8 +142,8 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
   if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
   const password = await provider.obtainPassword()
   if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
-  // Don't refresh the keys before a stored password was found. This can take half a minute in a bad network, and a user
-  // who has to type the password shouldn't wait for it.
+  // Refresh the keys only after a stored password was found. Refreshing can take half a minute in a bad network, and a
+  // user who has to type the password shouldn't wait for it.
   await refreshExistingKeyMaterial(refreshFromRemote)
   // In the meantime, the user may have unlocked the journal and locked it again.
   if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }

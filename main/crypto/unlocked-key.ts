@@ -51,7 +51,7 @@ export function getDEK(): Buffer {
   return currentDEK
 }
 
-/** Returns the key as text, in which form it is sent to worker processes. */
+/** Returns the key as hexadecimal text, for sending it to a worker process. */
 export function getDEKHex(): string {
   return getDEK().toString('hex')
 }

@@ -23,7 +23,6 @@ let journal: { connection: Connection; userId: string; ready: boolean } | null =
 
 export const NO_OPEN_JOURNAL = 'The journal database is not open'
 
-/** Returns the connection to the open journal. Throws if no journal is open. */
 export function getDatabase(): Connection {
   if (!journal) throw new Error(NO_OPEN_JOURNAL)
   return journal.connection
@@ -33,7 +32,6 @@ export function isDatabaseOpen(): boolean {
   return journal !== null
 }
 
-/** Returns whether the journal is open and completely prepared. */
 export function isDatabaseInitialized(): boolean {
   return journal?.ready === true
 }
@@ -43,8 +41,8 @@ export function markDatabaseReady(): void {
 }
 
 /**
- * Returns the id of the user whose journal is open, even while the journal is locked: a sync cycle that is still
- * running then stores the rows that it has pulled. Requests from the page use `getActiveUserId` instead.
+ * Returns the id of the user whose journal is open, even while it is locked. A running sync cycle needs this to store
+ * the rows that it has already pulled. Requests from the page use `getActiveUserId` instead.
  */
 export function getCurrentUserId(): string | null {
   return journal?.userId ?? null

@@ -1,6 +1,6 @@
 /**
  * Migrates a database to version 12, and begins another migration that never ends. In the middle of it, this program
- * sends a message to the test, which then kills it.
+ * sends a message to the test and waits to be killed.
  */
 
 import { MIGRATIONS } from '#db/migrations/all.ts'

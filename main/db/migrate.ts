@@ -119,7 +119,6 @@ function runStatements(connection: Connection, { version, tag, statements }: Mig
   }
 }
 
-/** Runs an action. Returns null if it succeeds, or else an object with the error. */
 function catchError(action: () => unknown): { error: unknown } | null {
   try {
     action()

@@ -1,6 +1,5 @@
 import type { Connection } from './open-encrypted-database.ts'
 
-/** Returns whether there is a table or a view with this name. */
 export function tableExists(connection: Connection, table: string): boolean {
   const found = connection
     .prepare("select 1 from sqlite_schema where type in ('table', 'view') and name = ?")

@@ -53,7 +53,6 @@ function deleteAnalysesReflectionsAndImages(entries: AnalysisEntry[], now: strin
   }
 }
 
-/** Writes a day of the sample diary, into the existing entry if there is one. Returns the id of the entry. */
 function saveDemoEntry(day: DayKey, paragraphs: string[], existingId: string | undefined, now: string): string {
   const content = demoEntryContent(day, paragraphs)
   const columns = { content, word_count: countWords(content), is_finished: false, deleted_at: null }

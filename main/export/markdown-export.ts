@@ -59,7 +59,6 @@ async function chooseArchivePath(window: ShellWindow | null, defaultFileName: st
   })
 }
 
-/** Lists the files of the archive: first the texts, then the images. */
 export function* archiveMembers({ days, images }: ConvertedJournal): Generator<ArchiveMember> {
   for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => markdown }
   for (const [name, image] of images) yield { name, open: () => readExportedImage(image) }

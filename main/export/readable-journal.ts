@@ -21,14 +21,14 @@ const log = createLogger('MarkdownExport')
 export interface ConvertedJournal {
   days: { date: DayKey; markdown: Buffer }[]
   skippedDates: DayKey[]
-  /** By their path in the archive, in the order in which they first appear in the journal. */
+  /** The images by their path in the archive, in the order in which they first appear in the journal. */
   images: Map<string, ExportedImage>
   missingAttachmentIds: Set<string>
 }
 
 /**
- * An image in the export. Its metadata is kept here, because the user may delete the image from the journal in the
- * meantime.
+ * An image in the export. Its metadata is kept in memory, because the user may delete the image from the journal during
+ * the export.
  */
 interface ExportedImage {
   id: string
@@ -124,7 +124,7 @@ async function isImageReadable(id: string, metadata: AttachmentMetadata): Promis
   return image !== null
 }
 
-/** Decrypts an image. Throws an error if it can't be read any more: its path is already in the exported text. */
+/** Decrypts an image. Throws an error if it can't be read any more, because the exported text already refers to it. */
 export async function readExportedImage({ id, metadata }: ExportedImage): Promise<Buffer> {
   const image = await openImageFile(id, metadata)
   if (!image) throw new Error('An image could not be opened any more')

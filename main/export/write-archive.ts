@@ -5,10 +5,12 @@ import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
 import { wipe } from '#services/crypto/sodium.ts'
 
-/** A file in the archive. */
 export interface ArchiveMember {
   name: string
-  /** Returns the contents. Called right before they are written. Afterwards, they are wiped from memory. */
+  /**
+   * Returns the file's contents. Called right before they are written to the archive. Afterwards, they are wiped from
+   * memory.
+   */
   open: () => Promise<Buffer>
 }
 

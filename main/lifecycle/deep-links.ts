@@ -25,7 +25,6 @@ export function dispatchDeepLink(url: string): void {
   window.focus().catch(() => {}) // fails if the window is just closing
 }
 
-/** Returns the stored link and removes it, so that it is used only once. */
 export function consumePendingDeepLink(): string | null {
   const url = pendingDeepLinkUrl
   pendingDeepLinkUrl = null

@@ -99,8 +99,8 @@ async function startServicesAndWindow(): Promise<void> {
 }
 
 /**
- * Opens the window for a preview of the first steps of a new user, without an account. The page can open links, but all
- * its other requests fail.
+ * Opens the window for a preview of the onboarding, without an account. The page can open links, but all its other
+ * requests fail.
  */
 async function openOnboardingPreview(): Promise<void> {
   registerExternalLinkHandler()

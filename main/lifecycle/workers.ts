@@ -81,7 +81,7 @@ async function startAllowedWorkers(): Promise<void> {
   log.info('Workers initialized')
 }
 
-/** Makes the next unlock start those workers again that have been stopped. */
+/** Forgets the workers that have stopped, so that the next unlock starts them again. */
 function forgetStoppedWorkers() {
   const { appState, user } = getAppState()
   if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null

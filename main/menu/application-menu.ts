@@ -17,7 +17,6 @@ export interface OwnItem {
   label: string
   accelerator?: string
   isVisible?: () => boolean
-  /** Calls the listener whenever the item has to be shown or hidden. */
   onVisibilityChange?: (listener: (isVisible: boolean) => void) => void
   choose: () => void
 }
@@ -78,7 +77,6 @@ export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
   ]
 }
 
-/** Tells the page to open the settings. If the page is still loading, this waits until it has loaded. */
 async function openSettings(): Promise<void> {
   const window = desktop().focusedWindow ?? (await createWindow())
   if (!window) return

@@ -31,8 +31,8 @@ const LOCAL_BACKFILLS: LocalBackfill[] = [
 const attemptedBackfills = new Set<string>()
 
 /**
- * Runs all backfills that aren't done yet. One that fails is logged, and tried again after the next start of the
- * program.
+ * Runs all backfills that aren't done yet. If one fails, the error is logged, and the backfill is tried again after the
+ * next start of the program.
  */
 export async function runPendingLocalBackfills(userId: string, backfills = LOCAL_BACKFILLS): Promise<void> {
   const journal = getDatabase() // keep this connection, because another journal may be open when a backfill ends
@@ -57,8 +57,8 @@ export async function runPendingLocalBackfills(userId: string, backfills = LOCAL
 }
 
 /**
- * Marks moments whose analysis was interrupted, so that their analysis is completed. Older versions of the program
- * didn't store the status of the later stages.
+ * Lets interrupted analyses continue after an update from an older version of the program. That version didn't store
+ * how far each moment was analysed, so the migration has marked all moments as completely analysed.
  */
 function resumeInterruptedAnalyses() {
   getDatabase()

@@ -14,11 +14,14 @@ const log = createLogger('DatabaseRecovery')
 
 const TABLES = [...LOCAL_TABLE_NAMES, 'reflection_rewind_state']
 
-/** Reads the local texts into memory. Returns a function that writes them into the new journal when it is open. */
+/**
+ * Reads the local texts into memory. Returns a function that writes them into the new journal. Call it when the new
+ * journal is open.
+ */
 export function backUpLocalTexts(): () => void {
   const localRows: { table: string; row: object }[] = []
-  // After a restart of the program, the journal isn't open yet. It may be only partly restored, or the old one whose
-  // migration has failed.
+  // If an interrupted restore continues after a restart of the program, the journal isn't open yet. Open what is on the
+  // disk: a partly restored journal, or still the old one. Even if its migration fails again, its texts can be read.
   if (!isDatabaseOpen()) runAndLogFailure(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
   runAndLogFailure(() => {
     const existingTables = TABLES.filter((table) => tableExists(getDatabase(), table))

@@ -34,7 +34,10 @@ function validateMarker(value: unknown): DatabaseRecoveryMarker {
   return value as DatabaseRecoveryMarker
 }
 
-/** Writes the marker and returns it. An existing marker of the same user stays as it is. */
+/**
+ * Marks this user's journal as incomplete until it is restored. If the restore is interrupted, the next unlock
+ * continues it.
+ */
 export function writeDatabaseRecoveryMarker(userId: string): DatabaseRecoveryMarker {
   if (!userId) throw new Error('Recovery marker requires a user ID')
   const existing = readDatabaseRecoveryMarker()

@@ -67,7 +67,6 @@ async function prepareDatabaseForUnlockInternal(userId: string): Promise<Databas
   }
 }
 
-/** Restores the journal again, because an earlier restore was interrupted. */
 async function continueInterruptedRestore(
   userId: string,
   marker: DatabaseRecoveryMarker,
@@ -80,8 +79,9 @@ async function continueInterruptedRestore(
 }
 
 /**
- * Replaces a journal whose migration has failed by the backend's copy. The journal is still open. If any check fails,
- * nothing is deleted, and the result contains the reason.
+ * Replaces the journal with the backend's copy after a failed migration. Call this while the journal is still open,
+ * because it is first checked for unsynced changes. If any check fails, nothing is deleted, and the result contains the
+ * reason.
  */
 async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
   const canUseSyncManager = getSyncManager()?.hasActiveSyncWorker() === false
@@ -126,8 +126,8 @@ async function getTokenAndPreflight(
   } catch (error) {
     return fail('recovery_preflight_failed', error)
   }
-  // In the meantime, the journal may have been locked, or another user has signed in. The caller must then not even
-  // write the recovery marker, because the other user couldn't open their journal with it.
+  // In the meantime, the journal may have been locked, or another user may have signed in. Return a failure then, so
+  // that the caller doesn't write a recovery marker. The marker would keep the other user from opening a journal.
   if (!isUnlocked()) return fail('database_open_failed', JOURNAL_LOCKED_MESSAGE)
   if (loadUserCache()?.user_id !== userId) return fail('recovery_user_mismatch', OTHER_USER_MESSAGE)
   return { token }

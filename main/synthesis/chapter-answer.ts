@@ -1,6 +1,6 @@
 /**
- * The format of the model's answer when it writes a chapter. The length of texts and the references to the month are
- * checked later, in `finalize-chapter.ts`.
+ * The format of the model's answer when it writes a chapter. `finalize-chapter.ts` then shortens long texts, and
+ * removes what the month's moments don't support.
  */
 
 import { z } from 'zod'

@@ -63,8 +63,8 @@ export function finalizeSynthesisDocumentCitations(
 }
 
 /**
- * Returns a text with all citations of the chapter: its paragraphs, and a marker for each source of a timeline or
- * figure.
+ * Joins everything in the chapter that cites a source: the paragraphs, which contain citation links, and a marker such
+ * as "[[S3]]" for each item of a timeline or of the figures.
  */
 function collectCitingText({ scenes }: ChapterDocument): string {
   const texts: string[] = []
@@ -158,7 +158,8 @@ class SceneBuilder {
     const repairedText = repairBareCitationReferences(text, citations)
     const linkedText = registry.ensureFirstThreadNameLinks(repairedText)
     const validText = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linkedText), citations)
-    // Split at "\0" alone, because the functions above may have removed a line break next to it.
+    // The separator is a "\0" between two line breaks. Split at the "\0" alone, because the functions above may have
+    // removed a line break.
     return this.#cleanParagraphs(validText.split('\0'))
   }
 

@@ -7,7 +7,7 @@ import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { CitationRegistry } from '../chat-tools/citation-registry.ts'
 import { getSynthesisMomentSources, type SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 
-/** The number of threads that the model is given. Those with the most moments come first. */
+/** The model is given at most this many threads: the ones with the most moments. */
 const MAX_CITED_THREADS = 24
 
 export interface MonthSources {
@@ -44,7 +44,10 @@ export function buildMonthSources(period: SynthesisPeriod, moments: SynthesisMom
 
 type ThreadSummary = SynthesisSourceData['threads'][number]
 
-/** Summarises the month. Threads with the most moments come first. */
+/**
+ * Collects the statistics, moments and threads of a month, which are stored together with its chapter. Threads with the
+ * most moments come first.
+ */
 export function buildDirectSynthesisSourceData(
   period: SynthesisPeriod,
   sources: SynthesisMomentSource[],
@@ -142,7 +145,6 @@ export function buildChapterImageCatalog(sources: SynthesisMomentSource[]): Chap
   return [...images.values()]
 }
 
-/** Counts the entries that mention each thread. Returns the numbers by thread id. */
 export function countThreadEntries(sources: SynthesisMomentSource[]): Map<string, number> {
   const entryIdsByThread = new Map<string, Set<string>>()
   for (const { entryId, threads } of sources) {
@@ -154,9 +156,6 @@ export function countThreadEntries(sources: SynthesisMomentSource[]): Map<string
   return new Map([...entryIdsByThread].map(([threadId, { size }]) => [threadId, size]))
 }
 
-/**
- * Returns how many scenes the chapter must have at least. A month with more moments, days or threads needs more scenes.
- */
 export function getMinimumSynthesisSceneCount({ statistics }: SynthesisSourceData): 1 | 2 | 3 | 4 {
   const { totalMoments, activeDays, distinctRelatedThreads } = statistics
   if (totalMoments >= 18 || activeDays >= 12 || distinctRelatedThreads >= 8) return 4

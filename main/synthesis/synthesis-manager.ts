@@ -3,7 +3,7 @@
  * newest month comes first in both groups. It begins when everything from other devices is pulled, and no days are
  * being analysed.
  *
- * The queue state is "idle", then "running" with the month, and at the end "idle" again or "failed".
+ * The window shows the queue state: "idle", then "running" with the month, and at the end "idle" again or "failed".
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -34,7 +34,10 @@ import { generateSynthesis } from './generate-chapter.ts'
 
 const log = createLogger('SynthesisManager')
 
-/** If the model gives no usable chapter for this many months in a row, something is wrong with the AI service. */
+/**
+ * If the model gives no usable chapter for this many months in a row, the AI service probably has a problem, and all AI
+ * work is paused.
+ */
 const MAX_CONSECUTIVE_REFUSALS = 3
 
 const IDLE: SynthesisQueueState = { kind: 'idle' }
@@ -84,8 +87,6 @@ export class SynthesisManager {
   getQueueState(): SynthesisQueueState {
     return this.#queueState
   }
-
-  // ---- starting and stopping
 
   start(): void {
     if (this.#isRunning) return
@@ -164,8 +165,6 @@ export class SynthesisManager {
     }
   })
 
-  // ---- writing chapters
-
   async #writeChapters(): Promise<void> {
     if (!this.#canUseAI()) return this.#finishQueue()
     if (!(await this.#prepare())) return this.#failQueue(this.#canUseAI() ? 'generation_failed' : 'offline')
@@ -175,7 +174,7 @@ export class SynthesisManager {
       if (!period || !aiWorkCoordinator.tryAcquireSynthesis()) break
       this.#currentChapter = this.#writeChapter(period)
       await this.#currentChapter
-      // Let the main process handle requests of the window before the next month.
+      // Let the main process handle requests of the window before the next chapter is written.
       await nextTurn()
     }
     this.#finishQueue()
@@ -196,7 +195,8 @@ export class SynthesisManager {
   }
 
   /**
-   * Writes one chapter. The caller must have acquired `aiWorkCoordinator`. This releases it at the end. Never rejects.
+   * Writes one chapter, and calls `aiWorkCoordinator.releaseSynthesis` at the end. The caller must have called
+   * `tryAcquireSynthesis` before. Never rejects.
    */
   async #writeChapter(period: SynthesisPeriod): Promise<void> {
     const controller = new AbortController()
@@ -235,11 +235,7 @@ export class SynthesisManager {
     return this.#isRunning && mayAskAI(this.#userId)
   }
 
-  // ---- the queue state, which the window shows
-
-  /**
-   * Called when there is nothing to write. The state becomes "failed" if there are refused months, otherwise "idle".
-   */
+  /** Called when there are no more chapters to write. */
   #finishQueue() {
     const refusedMonths = [...this.#refusedMonths.values()].sort((a, b) => b.key.localeCompare(a.key)) // newest first
     if (refusedMonths.length > 0) this.#failQueue('generation_failed', ...refusedMonths)
@@ -258,7 +254,7 @@ export class SynthesisManager {
   }
 }
 
-/** Marks the chapters as outdated that were written with an older version of the prompt. */
+/** Marks chapters as outdated if they were written with an older version of the prompt. */
 async function reconcilePromptVersion(): Promise<void> {
   const markedCount = await markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)
   if (markedCount === 0) return

@@ -82,7 +82,8 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   const findAndDownloadUpdate = async () => {
     const release = await service.check()
     if (!release) return
-    // After the start, no update is mandatory any more, because it would close a journal that is already open.
+    // A release that is found after the start is never mandatory, because its installation would close a journal that
+    // is already open.
     const mandatory = isStartingUp && isMandatoryVersionUpdate(runningVersion, release.version)
     const isStaged = isStartingUp && !mandatory && isStagedUpdate(release)
     log.info('Update available', { version: release.version, mandatory, platform: process.platform })
@@ -212,7 +213,9 @@ function publishUpdateState(next: AppUpdateState) {
   notifyWindows('app-update:ready-changed', isOptionalUpdateReady())
 }
 
-/** Waits for `work`, but not longer than this time. Returns whether the work has ended. If it hasn't, it continues. */
+/**
+ * Waits for `work`, but at most this long. Returns whether it has ended. If it hasn't, it continues in the background.
+ */
 function finishesWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(() => resolve(false), milliseconds)

@@ -65,9 +65,7 @@ async function openWindow(): Promise<ShellWindow | null> {
  */
 const getInitialRoute = () => (hasUserCache() && !loadUserCache() ? '/sign-in' : '/')
 
-/**
- * Returns the query that makes the page show the first steps of a new user without an account. Only for development.
- */
+/** Returns the query that makes the page show the onboarding without an account. Only for development. */
 function getDesignPreviewQuery(): string {
   return useDevServer && process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' ? '?design-preview=onboarding' : ''
 }

@@ -1,5 +1,3 @@
-/** Logs the errors that occur in the page. */
-
 import { isDev } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'

@@ -17,7 +17,7 @@ const FORMAT_VERSION = 2
 
 export type WrappingPurpose = 'password' | 'recovery'
 
-/** Says which field of which record is encrypted. */
+/** Identifies an encrypted field. The field can only be decrypted with the same values. */
 export interface FieldEncryptionContext {
   userId: string
   tableName: string

@@ -24,8 +24,8 @@ export function generateDEK(): Buffer {
 }
 
 /**
- * Derives the key-encryption key from the password, exactly as it was typed. Never trim or normalise the password, or
- * users whose password has such characters are locked out.
+ * Derives the key-encryption key from the password, exactly as it was typed. Never trim or normalise the password.
+ * Otherwise, users whose password ends with a space or has accented letters could be locked out.
  */
 export function deriveKEK(password: string, salt: Buffer): Promise<Buffer> {
   return deriveKeyFromPassword(password, salt)
