@@ -1,4 +1,7 @@
-/** Stores how far each table has been pulled, and up to which time old deletions have been removed (the GC epoch). */
+/**
+ * Stores how far each table has been pulled, and the garbage collection (GC) epoch: the time up to which this device
+ * has removed old deletions.
+ */
 
 import type { SyncStateRow } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -39,9 +42,10 @@ export function setGcEpoch(gcEpoch: string): void {
     .run(GC_META_KEY, requireGcEpoch(gcEpoch))
 }
 
-/** Whether any sync cycle has succeeded on this device. Each one that does stores the epoch, the first one included. */
+/** Returns whether a sync cycle has ever succeeded on this device. Every successful cycle stores the GC epoch. */
 export const hasSyncedOnce = () => getSyncCursor(GC_META_KEY).gcEpoch !== null
 
+/** Returns the epoch. Throws if it is empty. */
 export function requireGcEpoch(gcEpoch: string): string {
   if (!gcEpoch?.trim()) throw new Error('GC epoch is required')
   return gcEpoch

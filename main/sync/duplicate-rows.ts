@@ -1,7 +1,7 @@
 /**
- * Two devices can each create a row for the same thing, such as a day, the settings or a pin. The local row then takes
- * the id of the row on the backend. The reverse would break the devices that already have the backend's row: they would
- * keep failing to push it under its old id.
+ * Two devices can each create a row for the same thing, such as the entry of a day, the settings or a pin. The device
+ * that syncs later then gives its own row the id of the backend's row. It doesn't change the id on the backend: other
+ * devices may already have that row, and could no longer push it.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -10,58 +10,63 @@ import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
 import { getForeignKeysTo } from './foreign-keys.ts'
-import { requireSyncTable } from './sync-store.ts'
+import { requireSyncTable, rowExists } from './sync-store.ts'
 
 /** Returns the id of a local row that stands for the same thing as the given row, but has another id. */
 export function findDuplicateId(table: SyncedTable, row: Record<string, unknown> & { id: string }): string | null {
   const key = OTHER_KEYS[table]
-  if (!key || (!key.alsoDeleted && row.deleted_at)) return null
+  if (!key) return null
+  if (row.deleted_at && !key.alsoDeleted) return null
+
   const conditions = ['id <> @id', ...key.columns.map((column) => `${column} is @${column}`)]
   if (!key.alsoDeleted) conditions.push('deleted_at is null')
-  const values = Object.fromEntries(['id', ...key.columns].map((column) => [column, row[column] ?? null]))
-  const id = getDatabase()
+  const values: Record<string, unknown> = { id: row.id }
+  for (const column of key.columns) values[column] = row[column] ?? null
+  const duplicateId = getDatabase()
     .prepare<[object], string>(`select id from ${table} where ${conditions.join(' and ')}`)
     .pluck()
     .get(values)
-  return id ?? null
+  return duplicateId ?? null
 }
 
-/**
- * Changes the id of a row, and every reference to it. Synced rows with such a reference become dirty, so that the
- * backend gets the new one. Call this inside a transaction.
- */
-export function changeRowId(table: SyncedTable, from: string, to: string): void {
-  getDatabase().pragma('defer_foreign_keys = on') // until the end of the transaction
-  getDatabase().prepare(`update ${table} set id = ? where id = ?`).run(to, from)
-  if (table === 'entries') logNewEntryId(from, to)
+/** Changes the id of a row, and every reference to it. Call this inside a transaction. */
+export function changeRowId(table: SyncedTable, oldId: string, newId: string): void {
+  // SQLite checks the references only at the end of the transaction. Until then, some still have the old id.
+  getDatabase().pragma('defer_foreign_keys = on')
+  getDatabase().prepare(`update ${table} set id = ? where id = ?`).run(newId, oldId)
+  if (table === 'entries') logNewEntryId(oldId, newId)
+  updateReferences(table, oldId, newId)
+}
+
+/** Replaces an id in all rows that refer to it. Synced rows become dirty, so that the backend gets the new id, too. */
+function updateReferences(table: SyncedTable, oldId: string, newId: string) {
   const now = nextWriteTime()
   for (const { table: child, column, cascadesIdChange, isSynced } of getForeignKeysTo(table)) {
-    if (cascadesIdChange) continue
+    if (cascadesIdChange) continue // SQLite has already updated this column
     const markAsDirty = isSynced ? `, sync_status = 'dirty', updated_at = @now` : ''
     getDatabase()
       .prepare(`update ${child} set ${column} = @to${markAsDirty} where ${column} = @from`)
-      .run({ from, to, now })
+      .run({ from: oldId, to: newId, now })
   }
 }
 
-/** Tells the windows that a day has another id now. The change feed has no trigger for that. */
-function logNewEntryId(from: string, to: string) {
+/** Tells the windows that the entry of a day has another id now. No trigger writes this into `change_logs`. */
+function logNewEntryId(oldId: string, newId: string) {
   getDatabase()
     .prepare(`
       insert into change_logs (table_name, entity_id, entry_id, entry_date, action)
       select 'entries', id, id, entry_date, 'status_change' from entries where id = @to
       union all select 'entries', @from, @from, entry_date, 'delete' from entries where id = @to`)
-    .run({ from, to })
+    .run({ from: oldId, to: newId })
 }
 
 /**
- * Gives a local row the id under which the backend already has the same thing. Does nothing while this device still has
- * a deleted row with that id, since the deletion has to reach the backend first.
+ * Gives a local row the id under which the backend already has the same thing, and marks it as dirty. Does nothing if
+ * this device still has a deleted row with that id: the deletion has to reach the backend first.
  */
 export function adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void {
   getDatabase().transaction(() => {
-    const selectRow = getDatabase().prepare(`select 1 from ${requireSyncTable(table)} where id = ?`)
-    if (selectRow.get(remoteId)) return
+    if (rowExists(requireSyncTable(table), remoteId)) return
     changeRowId(table, id, remoteId)
     getDatabase().prepare(`update ${table} set sync_status = 'dirty' where id = ?`).run(remoteId)
   })()

@@ -3,21 +3,23 @@
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { LocalSyncRecord, MissingRow } from '#services/sync/worker-messages.ts'
 import { getDatabase } from '../db/connection.ts'
+import { rowExists } from './sync-store.ts'
 
 export interface ForeignKey {
-  /** The table with the foreign key, and its column. */
+  /** The table that has the column with the foreign key. */
   table: string
   column: string
-  /** The table whose ids the column holds. */
+  /** The table whose ids the column contains. */
   parent: SyncedTable
   /** Whether SQLite itself updates the column when the parent gets another id (`on update cascade`). */
   cascadesIdChange: boolean
+  /** Whether `table` is a synced table. */
   isSynced: boolean
 }
 
 let foreignKeys: ForeignKey[] | null = null
 
-/** Read only once, since every journal that the program opens has the same schema. */
+/** Reads the schema only once, because every journal that the program opens has the same one. */
 function getForeignKeys(): ForeignKey[] {
   foreignKeys ??= getDatabase()
     .prepare<[], { table: string; column: string; parent: SyncedTable; on_update: string }>(`
@@ -32,14 +34,16 @@ function getForeignKeys(): ForeignKey[] {
   return foreignKeys
 }
 
-export const getForeignKeysOf = (table: SyncedTable) => getForeignKeys().filter((other) => other.table === table)
-export const getForeignKeysTo = (parent: SyncedTable) => getForeignKeys().filter((other) => other.parent === parent)
+export const getForeignKeysOf = (table: SyncedTable) => getForeignKeys().filter((key) => key.table === table)
+export const getForeignKeysTo = (parent: SyncedTable) => getForeignKeys().filter((key) => key.parent === parent)
 
-/** Returns the rows that a pulled row refers to and that this journal doesn't have. */
+/** Returns the rows that a pulled row refers to, but that this device doesn't have yet. */
 export function findMissingParents(table: SyncedTable, row: LocalSyncRecord): MissingRow[] {
-  return getForeignKeysOf(table).flatMap(({ column, parent }) => {
-    const id = row[column]
-    const isPresent = !id || getDatabase().prepare(`select 1 from ${parent} where id = ?`).get(id)
-    return isPresent ? [] : [{ table: parent, id: String(id) }]
-  })
+  const missingParents: MissingRow[] = []
+  for (const { column, parent } of getForeignKeysOf(table)) {
+    const parentId = row[column]
+    if (!parentId || rowExists(parent, String(parentId))) continue
+    missingParents.push({ table: parent, id: String(parentId) })
+  }
+  return missingParents
 }

@@ -1,10 +1,10 @@
 /**
- * Removes rows from this device for good:
+ * Deletes rows permanently from this device:
  * - old tombstones that no other device needs any more;
- * - rows that have disappeared from the backend while this device was offline, for longer than the backend keeps
+ * - rows that other devices have deleted while this device was offline, if the backend has already removed their
  *   tombstones.
  *
- * A row stays as long as another one refers to it, since SQLite would delete that one too.
+ * A row is kept as long as another row refers to it, because SQLite would delete that row, too.
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
@@ -13,16 +13,20 @@ import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime, tombstone } from '../db-ops/records.ts'
 import { requireGcEpoch } from './cursors.ts'
-import { getForeignKeysOf, getForeignKeysTo } from './foreign-keys.ts'
+import { type ForeignKey, getForeignKeysOf, getForeignKeysTo } from './foreign-keys.ts'
 import { requireSyncTable } from './sync-store.ts'
 
+type IdAndDeletion = Pick<LocalSyncRecord, 'id' | 'deleted_at'>
+
 /**
- * Tombstones to remove in one call, so that the main process can serve the window in between. When ten years are
- * analysed anew, a hundred thousand are left.
+ * Tombstones to delete in one call, so that the main process can respond to the window between two calls. There can be
+ * a hundred thousand of them, after ten years were analysed again.
  */
 const GC_BATCH_SIZE = 200
 
-/** The plus keeps SQLite from using the index on `sync_status`: nearly all rows are synced, so that would be slow. */
+/**
+ * The plus keeps SQLite from using the index on `sync_status`. It would be slow, because nearly all rows are synced.
+ */
 const IS_SYNCED_SQL = "+sync_status = 'synced'"
 
 /** Returns the SQL condition that is true for rows that another row refers to. */
@@ -33,87 +37,116 @@ function isReferencedSql(table: SyncedTable): string {
   return conditions.join(' or ') || 'false'
 }
 
-/** Removes some of the tombstones from before the epoch. Returns whether any are left. */
+/** Deletes some of the tombstones from before the epoch. Returns whether there may be more. */
 export function garbageCollectLocal(gcEpoch: string): boolean {
   requireGcEpoch(gcEpoch)
-  let remaining = GC_BATCH_SIZE
+  let quota = GC_BATCH_SIZE
   getDatabase().transaction(() => {
+    // Start with the tables that refer to others. A row can only be deleted after the rows that refer to it.
     for (const table of SYNCED_TABLES.toReversed()) {
-      if (remaining === 0) return
-      remaining -= getDatabase()
-        .prepare(`
-          delete from ${table} where id in (
-            select id from ${table} where ${IS_SYNCED_SQL} and deleted_at < ? and not (${isReferencedSql(table)}) limit ?
-          )`)
-        .run(gcEpoch, remaining).changes
+      if (quota === 0) return
+      quota -= deleteOldTombstones(table, gcEpoch, quota)
     }
   })()
-  if (remaining < GC_BATCH_SIZE) notifyChangeLogsWritten()
-  return remaining === 0
+  const hasDeletedRows = quota < GC_BATCH_SIZE
+  if (hasDeletedRows) notifyChangeLogsWritten()
+  const mayHaveMore = quota === 0
+  return mayHaveMore
+}
+
+/** Returns how many rows were deleted. */
+function deleteOldTombstones(table: SyncedTable, gcEpoch: string, limit: number): number {
+  return getDatabase()
+    .prepare(`
+      delete from ${table} where id in (
+        select id from ${table} where ${IS_SYNCED_SQL} and deleted_at < ? and not (${isReferencedSql(table)}) limit ?
+      )`)
+    .run(gcEpoch, limit).changes
 }
 
 /** Returns synced rows in the order of their ids, beginning after `afterId`. */
-export function listSyncedRows(
-  table: SyncedTable,
-  afterId: string | null,
-  limit: number,
-): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[] {
+export function listSyncedRows(table: SyncedTable, afterId: string | null, limit: number): IdAndDeletion[] {
   return getDatabase()
-    .prepare<[string, number], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(`
+    .prepare<[string, number], IdAndDeletion>(`
       select id, deleted_at from ${requireSyncTable(table)} where ${IS_SYNCED_SQL} and id > ? order by id limit ?`)
     .all(afterId ?? '', limit)
 }
 
 /**
- * Handles synced rows that the backend doesn't have. Those from before the epoch were deleted on another device. They
- * are removed here too, unless another row still refers to them. All others were lost by the backend, so they become
- * dirty and are pushed again.
+ * Handles synced rows that the backend doesn't have:
+ * - Rows from before the epoch were deleted on another device. They are deleted on this device, too, unless another row
+ *   still refers to them.
+ * - All others were lost by the backend. They become dirty, so that they are pushed again.
  */
-export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void {
-  const missing = `${IS_SYNCED_SQL} and id in (select value from json_each(@ids))`
-  const values = { ids: JSON.stringify(ids), gcEpoch: requireGcEpoch(gcEpoch) }
+export function deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void {
+  requireSyncTable(table)
+  requireGcEpoch(gcEpoch)
   getDatabase().transaction(() => {
-    getDatabase()
-      .prepare(`
-        delete from ${requireSyncTable(table)} where ${missing} and updated_at < @gcEpoch and not (${isReferencedSql(table)})`)
-      .run(values)
-    const now = nextWriteTime()
-    const lostIds = getDatabase()
-      .prepare<[object], string>(
-        `update ${table} set sync_status = 'dirty', updated_at = @now where ${missing} returning id`,
-      )
-      .pluck()
-      .all({ ...values, now })
-    // A trigger has just noted the texts of these days as what the backend has. That is no longer true: when such a day
-    // is joined with a version of another device, its words would look as if that device had deleted them.
-    if (table === 'entries') {
-      getDatabase()
-        .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
-        .run(JSON.stringify(lostIds))
-    }
+    deleteRowsFromBeforeEpoch(table, ids, gcEpoch)
+    const lostIds = markSyncedRowsAsDirty(table, ids)
+    if (table === 'entries') forgetCommonTexts(lostIds)
   })()
   notifyChangeLogsWritten()
 }
 
+function deleteRowsFromBeforeEpoch(table: SyncedTable, ids: string[], gcEpoch: string) {
+  getDatabase()
+    .prepare(`
+      delete from ${table} where ${IS_SYNCED_SQL} and id in (select value from json_each(@ids))
+        and updated_at < @gcEpoch and not (${isReferencedSql(table)})`)
+    .run({ ids: JSON.stringify(ids), gcEpoch })
+}
+
+/** Returns the ids of the rows that were synced before. */
+function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
+  return getDatabase()
+    .prepare<[object], string>(`
+      update ${table} set sync_status = 'dirty', updated_at = @now
+      where ${IS_SYNCED_SQL} and id in (select value from json_each(@ids)) returning id`)
+    .pluck()
+    .all({ ids: JSON.stringify(ids), now: nextWriteTime() })
+}
+
 /**
- * Handles a row that can't be pushed because the backend lacks its parent, the row that it refers to. If the parent was
- * deleted so long ago that the backend has forgotten it, nobody can reach the row any more, and it is deleted too.
- * Otherwise the parent is pushed again. Returns false if the row has no parent in the journal.
+ * Removes the texts that this device and the backend had in common, because the backend has lost these days. A trigger
+ * has just stored them, when the days became dirty. If they were kept, a merge with another device's version would
+ * treat their text as deleted by that device.
  */
-export function resolveMissingParent(table: SyncedTable, id: string): boolean {
+function forgetCommonTexts(entryIds: string[]) {
+  getDatabase()
+    .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
+    .run(JSON.stringify(entryIds))
+}
+
+/**
+ * Handles a row that can't be pushed because the backend doesn't have its parent, which is the row that it refers to:
+ * - If the parent is deleted on this device, nobody can reach the row any more, so it is deleted as well.
+ * - Otherwise the backend has lost the parent, and it is pushed again.
+ *
+ * Returns false if this device has no parent for the row either.
+ */
+export function deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean {
   let hasParent = false
   getDatabase().transaction(() => {
-    for (const { column, parent } of getForeignKeysOf(requireSyncTable(table))) {
-      const found = getDatabase()
-        .prepare<[string], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(
-          `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
-        )
-        .get(id)
-      hasParent ||= found !== undefined
-      if (found?.deleted_at) return tombstone(table, [id], nextWriteTime())
-      if (found) resolveMissingRows(parent, [found.id], NO_GC_EPOCH)
+    for (const foreignKey of getForeignKeysOf(requireSyncTable(table))) {
+      const parent = findParent(foreignKey, id)
+      if (!parent) continue
+      hasParent = true
+      if (parent.deleted_at) {
+        tombstone(table, [id], nextWriteTime())
+        return
+      }
+      deleteOrMarkAsDirty(foreignKey.parent, [parent.id], NO_GC_EPOCH)
     }
   })()
   notifyChangeLogsWritten()
   return hasParent
+}
+
+function findParent({ table, column, parent }: ForeignKey, id: string): IdAndDeletion | undefined {
+  return getDatabase()
+    .prepare<[string], IdAndDeletion>(
+      `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
+    )
+    .get(id)
 }

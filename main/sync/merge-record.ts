@@ -1,8 +1,8 @@
 /**
  * Merges a pulled row into the journal:
  * - A local row without unsynced changes is replaced by the pulled version, even if that is older.
- * - If this device has changed the row too, the later change wins.
- * - If both have changed the text of a day, the two texts are joined instead.
+ * - If the row was changed on this device, too, the later change wins.
+ * - If it is a day, the texts of both versions are merged instead.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -20,98 +20,141 @@ import {
   reserveForOtherDevice,
 } from '../db-ops/other-device-reservations.ts'
 import { insertStoredRow, nextWriteTime, tombstone, tombstoneRowsBy } from '../db-ops/records.ts'
+import { scheduleCleanupIfUnsynced, scheduleDayCleanup } from './day-cleanup.ts'
 import { changeRowId, findDuplicateId } from './duplicate-rows.ts'
 import { findMissingParents } from './foreign-keys.ts'
-import { joinDay } from './joined-days.ts'
+import { mergeDay } from './merge-day.ts'
 import { hasSameValues, isOwnUnconfirmedPush } from './pushed-rows.ts'
 
 /**
- * What became of a pulled row. "known": it changed nothing on this device. "waiting": it wasn't stored, because it
- * refers to a row that hasn't arrived yet.
+ * What happened to a pulled row. "unchanged": it changed nothing on this device. "waiting": it wasn't stored, because
+ * it refers to a row that this device doesn't have yet.
  */
-type MergeResult = 'applied' | 'known' | 'waiting'
+type MergeResult = 'applied' | 'unchanged' | 'waiting'
 
 /** Call this inside a transaction. */
-export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): MergeResult {
+export function mergeRecord(table: SyncedTable, record: PulledRecord): MergeResult {
+  const { row } = record
   const current = findRow(table, row.id)
-  if (current?.updated_at === row.updated_at) return 'known' // this device's own change, coming back
+  const isOwnPush = current?.updated_at === row.updated_at
+  if (isOwnPush) return 'unchanged'
   if (findMissingParents(table, row).length > 0) return 'waiting'
-  const duplicateId = findDuplicateId(table, row)
-  const local = current ?? (duplicateId && resolveDuplicate(table, duplicateId, row))
-  if (!local) {
-    insertStoredRow(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
-    rememberUnreadableFields(table, row.id, unreadable)
-    leaveAnalysisToOtherDevice(table, row)
-    if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row)
-    return 'applied'
-  }
 
-  const keptFields = findKeptFields(table, local, row, unreadable)
-  if (keptFields.length > 0) {
-    storePulledRow(table, row, { except: keptFields })
-    markDirty(table, row)
-    rememberUnreadableFields(
-      table,
-      row.id,
-      unreadable.filter((field) => !keptFields.includes(field)),
-    )
-  } else {
-    const hasChanges = local.sync_status !== SYNC_STATUS.SYNCED
-    if (hasChanges && table === 'entries') {
-      if (joinDay(local as unknown as EntryRow, row as unknown as EntryRow)) return 'applied'
-    } else if (hasChanges && !shouldReplaceChanges(table, local, row)) {
-      return current ? 'known' : 'applied'
-    }
-    if (current && duplicateId) tombstone(table, [duplicateId], nextWriteTime(row.updated_at))
-    storePulledRow(table, row)
-    rememberUnreadableFields(table, row.id, unreadable)
-    if (!hasChanges) leaveAnalysisToOtherDevice(table, row)
-    if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
-  }
-  if (table === 'moments') invalidateEmbeddingIfChanged(local, row)
-  if (row.deleted_at) deleteDependentRows(table, row)
+  const duplicateId = findDuplicateId(table, row)
+  if (current) return mergeIntoLocalRow(table, current, record, duplicateId)
+  const duplicate = duplicateId && adoptPulledId(table, duplicateId, row)
+  if (duplicate) mergeIntoLocalRow(table, duplicate, record, null)
+  else insertPulledRow(table, record)
   return 'applied'
 }
 
+function insertPulledRow(table: SyncedTable, { row, unreadable = [] }: PulledRecord) {
+  insertStoredRow(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
+  rememberUnreadableFields(table, row.id, unreadable)
+  updateReservations(table, row)
+  if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row)
+}
+
 /**
- * Deletes the rows that belong to a day, a thread or a moment that another device has deleted. That device may not have
- * known all of them. Those of a day are deleted in `finishJoinedDays`, once the pull is complete.
+ * `duplicateId` is the id of another local row that stands for the same thing. It is deleted if the pulled row wins.
  */
-function deleteDependentRows(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
-  if (table === 'entries') getDatabase().prepare('insert or ignore into joined_days values (?)').run(id)
-  if (table === 'threads') tombstoneRowsBy('relations', 'thread_id', [id], updated_at)
-  if (table === 'moments') tombstoneRowsBy('relations', 'moment_id', [id], updated_at)
+function mergeIntoLocalRow(
+  table: SyncedTable,
+  local: LocalSyncRecord,
+  record: PulledRecord,
+  duplicateId: string | null,
+): MergeResult {
+  const { row } = record
+  const keptColumns = findKeptColumns(table, local, record)
+  if (keptColumns.length > 0) {
+    replaceOtherColumns(table, record, keptColumns)
+    updateDependentRows(table, local, row)
+    return 'applied'
+  }
+  if (hasUnsyncedChanges(local)) {
+    const isMergedDay = table === 'entries' && mergeDay(local as unknown as EntryRow, row as unknown as EntryRow)
+    if (isMergedDay) return 'applied'
+    if (table !== 'entries' && !shouldReplaceChanges(table, local, row)) return 'unchanged'
+  }
+  if (duplicateId) tombstone(table, [duplicateId], nextWriteTime(row.updated_at))
+  replaceLocalRow(table, local, record)
+  updateDependentRows(table, local, row)
+  return 'applied'
+}
+
+const hasUnsyncedChanges = (local: LocalSyncRecord) => local.sync_status !== SYNC_STATUS.SYNCED
+
+function replaceLocalRow(table: SyncedTable, local: LocalSyncRecord, { row, unreadable = [] }: PulledRecord) {
+  storePulledRow(table, row)
+  rememberUnreadableFields(table, row.id, unreadable)
+  // If this device has changed the row, it may be doing the work on it. Then the work isn't left to another device.
+  if (!hasUnsyncedChanges(local)) updateReservations(table, row)
+  if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
+}
+
+/** Stores all columns of a pulled row except the kept ones. The local values of these are pushed again. */
+function replaceOtherColumns(table: SyncedTable, { row, unreadable = [] }: PulledRecord, keptColumns: string[]) {
+  storePulledRow(table, row, { except: keptColumns })
+  getDatabase()
+    .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
+    .run(nextWriteTime(row.updated_at), row.id)
+  const stillUnreadable = unreadable.filter((field) => !keptColumns.includes(field))
+  rememberUnreadableFields(table, row.id, stillUnreadable)
+}
+
+/**
+ * Deletes what belongs to a moment, a thread or a day that another device has deleted, since that device may not have
+ * known all of it. Also invalidates the embedding of a changed moment.
+ */
+function updateDependentRows(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord) {
+  if (table === 'moments') invalidateEmbeddingIfChanged(local, row)
+  if (!row.deleted_at) return
+  if (table === 'entries') scheduleDayCleanup(row.id)
+  if (table === 'threads') tombstoneRowsBy('relations', 'thread_id', [row.id], row.updated_at)
+  if (table === 'moments') tombstoneRowsBy('relations', 'moment_id', [row.id], row.updated_at)
+}
+
+function invalidateEmbeddingIfChanged(local: LocalSyncRecord, moment: LocalSyncRecord) {
+  if (moment.deleted_at) softDeleteMomentEmbeddings([moment.id], moment.updated_at)
+  else if (local.name !== moment.name || local.summary !== moment.summary) invalidateMomentEmbedding(moment.id)
 }
 
 /**
  * Handles a pulled change of a day's analysis:
- * - If the day has unsynced changes on this device, an analysis from another device belongs to an earlier text.
- *   `finishJoinedDays` deletes it once all of it has been pulled.
- * - If another device has deleted the analysis, the moments that this device has found since are deleted too.
+ * - If the day has unsynced changes on this device, the pulled analysis belongs to an earlier text. It is deleted after
+ *   the pull, together with its moments.
+ * - If another device has deleted the analysis, the moments that this device has found since are deleted, too.
  */
 function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
   const entryId = String(entry_id)
-  if (!deleted_at)
-    getDatabase()
-      .prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?')
-      .run(entryId)
-  else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, nextWriteTime())
+  if (!deleted_at) {
+    scheduleCleanupIfUnsynced(entryId)
+    return
+  }
+  const wasDeletedOnOtherDevice = local && !local.deleted_at
+  if (wasDeletedOnOtherDevice) forgetUnsyncedMoments(entryId, nextWriteTime())
 }
 
 /**
- * Notes which days and threads this device leaves to another one, so that both don't do the same work. The device on
- * which a day was finished, or its analysis started, also completes the analysis and writes the profiles of its
- * threads.
+ * Reserves days and threads for the other device that works on them, so that two devices don't do the same. The device
+ * on which a day was finished also analyses the day, and writes the profiles of its new threads.
  */
-function leaveAnalysisToOtherDevice(table: SyncedTable, row: LocalSyncRecord) {
+function updateReservations(table: SyncedTable, row: LocalSyncRecord) {
   if (table === 'threads' && !row.summary) reserveForOtherDevice(row.id)
   if (table === 'entries') reserveFinishedDayForOtherDevice(row.id)
-  if (table !== 'entry_analysis') return
-  const entryId = String(row.entry_id)
-  const isAnalysedElsewhere = !row.deleted_at && (row.status === 'running' || row.status === 'done')
-  if (isAnalysedElsewhere) return reserveForOtherDevice(entryId)
+  if (table === 'entry_analysis') updateReservationByAnalysis(row)
+}
+
+function updateReservationByAnalysis({ entry_id, status, deleted_at }: LocalSyncRecord) {
+  const entryId = String(entry_id)
+  const isAnalysedByOtherDevice = !deleted_at && (status === 'running' || status === 'done')
+  if (isAnalysedByOtherDevice) {
+    reserveForOtherDevice(entryId)
+    return
+  }
   clearReservations([entryId])
-  if (row.deleted_at) reserveFinishedDayForOtherDevice(entryId) // the day was reopened there, and perhaps finished again
+  // The other device has deleted the analysis, because the day was reopened. Perhaps it was also finished again.
+  if (deleted_at) reserveFinishedDayForOtherDevice(entryId)
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
@@ -119,57 +162,60 @@ function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
   return stored && fromStored<LocalSyncRecord>(stored)
 }
 
-/** Gives the local duplicate of a pulled row the pulled id, and returns it. An analysis is deleted instead. */
-function resolveDuplicate(table: SyncedTable, duplicateId: string, row: LocalSyncRecord): LocalSyncRecord | undefined {
+/**
+ * Gives a local row the id of the pulled row that stands for the same thing, and returns the local row. An analysis is
+ * deleted instead, with everything that it has found: its id tells it apart from other attempts, so it can't change.
+ */
+function adoptPulledId(table: SyncedTable, localId: string, pulled: LocalSyncRecord): LocalSyncRecord | undefined {
   if (table === 'entry_analysis') {
-    // Two attempts to analyse a day are told apart by their ids, so the local one can't take the id of the other. The
-    // local one is deleted instead, with everything that it has found.
-    const entryId = String(row.entry_id)
+    const entryId = String(pulled.entry_id)
     forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
     return undefined
   }
-  changeRowId(table, duplicateId, row.id)
-  if (table === 'settings') replaceDefaultSettings(row)
-  return findRow(table, row.id)
+  changeRowId(table, localId, pulled.id)
+  if (table === 'settings') replaceDefaultSettings(pulled)
+  return findRow(table, pulled.id)
 }
 
 /**
- * Takes over the pulled values of the settings that still have their defaults here. On a new device, the user may have
- * changed one setting before the first pull, and must not lose the others by that.
+ * Replaces the local settings that still have their default values by the pulled ones. On a new device, the user may
+ * change one setting before the first pull. That change must not reset the other settings on all devices.
  */
-function replaceDefaultSettings(row: LocalSyncRecord) {
-  const local = findRow('settings', row.id)
-  for (const [column, value] of Object.entries(DEFAULT_SETTINGS)) {
-    const isDefault = local?.[column] === (Array.isArray(value) ? JSON.stringify(value) : value)
-    if (isDefault && row[column])
-      getDatabase().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
+function replaceDefaultSettings(pulled: LocalSyncRecord) {
+  const local = findRow('settings', pulled.id)
+  for (const [column, defaultValue] of Object.entries(DEFAULT_SETTINGS)) {
+    const storedDefault = Array.isArray(defaultValue) ? JSON.stringify(defaultValue) : defaultValue
+    if (!pulled[column] || local?.[column] !== storedDefault) continue
+    getDatabase().prepare(`update settings set ${column} = ? where id = ?`).run(pulled[column], pulled.id)
   }
 }
 
-/** Whether the pulled row replaces a local one that has unsynced changes. */
-function shouldReplaceChanges(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
-  if (table === 'moment_embeddings' && row.vector && !local.vector && !local.deleted_at) return true
-  if (table === 'entry_analysis' && row.deleted_at) return true // it can't be revived: the next attempt has another id
-  if (isOwnUnconfirmedPush(row)) return hasSameValues(row, local)
-  return Date.parse(row.updated_at) > Date.parse(local.updated_at)
+/** Returns whether a pulled row replaces a local one that has unsynced changes. */
+function shouldReplaceChanges(table: SyncedTable, local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
+  if (table === 'moment_embeddings' && pulled.vector && !local.vector && !local.deleted_at) return true
+  // A deleted analysis is never restored: the next attempt gets a new row.
+  if (table === 'entry_analysis' && pulled.deleted_at) return true
+  if (isOwnUnconfirmedPush(pulled)) return hasSameValues(pulled, local)
+  return Date.parse(pulled.updated_at) > Date.parse(local.updated_at)
 }
 
 /**
- * Returns the columns that keep their local values, which are then pushed again: texts that arrived unreadable, and a
- * vector if the pulled row has none yet.
+ * Returns the columns that keep their local values, which are then pushed again: texts that this device can't decrypt
+ * in the pulled row but still has itself, and a vector that the pulled row doesn't have yet.
  */
-function findKeptFields(
+function findKeptColumns(
   table: SyncedTable,
   local: LocalSyncRecord,
-  row: LocalSyncRecord,
-  unreadable: string[],
+  { row: pulled, unreadable = [] }: PulledRecord,
 ): string[] {
-  if (row.deleted_at || local.deleted_at) return []
-  if (table === 'moment_embeddings' && local.vector && !row.vector && local.model === row.model) {
-    return ['status', 'vector']
-  }
-  const readable = unreadable.filter((field) => local[field] && local[field] !== UNREADABLE_TEXT)
-  return table === 'entries' && readable.includes('content') ? ['content', 'word_count', 'is_finished'] : readable
+  if (pulled.deleted_at || local.deleted_at) return []
+  const isVectorMissing = table === 'moment_embeddings' && local.vector && !pulled.vector
+  if (isVectorMissing && local.model === pulled.model) return ['status', 'vector']
+
+  const isReadableLocally = (field: string) => local[field] && local[field] !== UNREADABLE_TEXT
+  const keptFields = unreadable.filter(isReadableLocally)
+  const isTextKept = table === 'entries' && keptFields.includes('content')
+  return isTextKept ? ['content', 'word_count', 'is_finished'] : keptFields
 }
 
 /** Stores a pulled row over the local one. Columns that the pulled row doesn't have keep their values. */
@@ -182,23 +228,12 @@ function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] 
     .run(stored)
 }
 
-function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
-  getDatabase()
-    .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
-    .run(nextWriteTime(updated_at), id)
-}
-
 /**
- * Remembers which fields of a row this device can't decrypt. Pushes leave them out, so that they stay as they are on
- * the backend, until the user gives them a new value on this device.
+ * Remembers which fields of a row this device can't decrypt. Pushes leave these fields out, so that they stay as they
+ * are on the backend. A field is pushed again once the user has given it a new value on this device.
  */
 function rememberUnreadableFields(table: SyncedTable, id: string, fields: string[]) {
   getDatabase().prepare('delete from unreadable_fields where table_name = ? and row_id = ?').run(table, id)
-  const insert = getDatabase().prepare('insert into unreadable_fields values (?, ?, ?)')
-  for (const field of fields) insert.run(table, id, field)
-}
-
-function invalidateEmbeddingIfChanged(local: LocalSyncRecord, moment: LocalSyncRecord) {
-  if (moment.deleted_at) softDeleteMomentEmbeddings([moment.id], moment.updated_at)
-  else if (local.name !== moment.name || local.summary !== moment.summary) invalidateMomentEmbedding(moment.id)
+  const insertField = getDatabase().prepare('insert into unreadable_fields values (?, ?, ?)')
+  for (const field of fields) insertField.run(table, id, field)
 }

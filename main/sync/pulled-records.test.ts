@@ -25,7 +25,7 @@ import { getSettings, upsertSettings } from '../db-ops/settings.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
-import { finishPull } from './finish-pull.ts'
+import { doFollowUpWork } from './follow-up-work.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import {
   claimDirtyRowsForPush,
@@ -39,7 +39,7 @@ import { initSyncManager } from './sync-manager.ts'
 useTestJournal()
 
 const DAY = '2026-03-01'
-/** Times as the backend writes them, with microseconds: far before and far after the time of this device. */
+/** Times as the backend writes them, with microseconds. They are far before and far after the present. */
 const LONG_AGO = '2026-01-01T00:00:00.123456+00:00'
 const FAR_FUTURE = '2099-01-01T00:00:00.123456+00:00'
 
@@ -49,33 +49,36 @@ const paragraph = (id: string, text: string) => ({
   content: [{ type: 'text', text }],
   children: [],
 })
-/** Makes the text of a day from "a Up. | b Rain.": one block for each line, with the first letter as its id. */
-const createText = (lines: string) =>
-  JSON.stringify(lines.split(' | ').map((line) => paragraph(line.slice(0, 1), line.slice(2))))
+/**
+ * Returns the stored text of a day. `createText('a Up. | b Rain.')` has two paragraphs: "Up." with the id "a", and
+ * "Rain." with the id "b".
+ */
+const createText = (paragraphs: string) =>
+  JSON.stringify(paragraphs.split(' | ').map((text) => paragraph(text.slice(0, 1), text.slice(2))))
 const readSentences = (content: string | null | undefined) =>
   (JSON.parse(content ?? '[]') as ReturnType<typeof paragraph>[]).map(({ content }) => content[0]?.text).join(' | ')
 
-const writeDay = (lines: string) => upsertEntry({ entry_date: DAY, content: createText(lines) })
+const writeDay = (paragraphs: string) => upsertEntry({ entry_date: DAY, content: createText(paragraphs) })
 const pullRow = <Table extends SyncedTable>(table: Table, row: Partial<Tables[Table]>, unreadable?: string[]) =>
   applyPulledRecords(table, [
     { row: { id: randomUUID(), updated_at: FAR_FUTURE, deleted_at: null, ...row }, ...(unreadable && { unreadable }) },
   ])
-const pullDay = (lines: string | null, rest: Partial<Tables['entries']> = {}) =>
+const pullDay = (paragraphs: string | null, rest: Partial<Tables['entries']> = {}) =>
   pullRow('entries', {
     entry_date: DAY,
-    content: lines && createText(lines),
+    content: paragraphs && createText(paragraphs),
     is_finished: false,
     word_count: 1,
     ...rest,
   })
-const finishCompletePull = () =>
-  finishPull(
+const completePull = () =>
+  doFollowUpWork(
     SYNC_TABLES.map(({ name }): TablePullResult => {
       return { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
     }),
   )
 const findRow = (table: SyncedTable, id: string) => getDatabase().prepare(`select * from ${table} where id = ?`).get(id)
-/** Pushes the day as a sync cycle does. The backend answers with this time. */
+/** Pushes the day as a sync cycle does. `serverUpdatedAt` is the time with which the backend confirms it. */
 function pushDay(serverUpdatedAt: string) {
   const [day] = claimDirtyRowsForPush('entries', 100)
   markSyncedBatch('entries', [{ id: day?.id ?? '', serverUpdatedAt }])
@@ -85,16 +88,22 @@ function pushDay(serverUpdatedAt: string) {
 test.each([
   ['created on two devices', null, 'a Up.', 'b Rain.', ['Up.', 'Rain.']],
   ['extended on two devices', 'a Up.', 'a Up. | b Rain.', 'a Up. | c Sun.', ['Up.', 'Rain.', 'Sun.']],
-  ['shortened elsewhere and extended here', 'a Up. | b Rain.', 'a Up. | b Rain. | c Tea.', 'a Up.', ['Up.', 'Tea.']],
+  [
+    'extended on one device and shortened on another',
+    'a Up. | b Rain.',
+    'a Up. | b Rain. | c Tea.',
+    'a Up.',
+    ['Up.', 'Tea.'],
+  ],
 ])(
   'keeps every new sentence of a day that was %s, whichever version is later',
-  async (_case, common, mine, theirs, sentences) => {
+  async (_case, common, localText, pulledText, sentences) => {
     for (const updated_at of [LONG_AGO, FAR_FUTURE]) {
       getDatabase().prepare('delete from entries').run()
       if (common) writeDay(common)
       const id = common ? pushDay('2026-02-01T00:00:00.000001+00:00') : randomUUID()
-      writeDay(mine)
-      await pullDay(theirs, { id, updated_at })
+      writeDay(localText)
+      await pullDay(pulledText, { id, updated_at })
       const day = getEntryByDate(DAY)
       expect(day).toMatchObject({ id, sync_status: 'dirty', is_finished: false })
       expect(readSentences(day?.content).split(' | ').toSorted()).toEqual(sentences.toSorted())
@@ -103,7 +112,7 @@ test.each([
   },
 )
 
-test('recognises its own pushed text when it is pulled, even unconfirmed, and keeps only the later correction', async () => {
+test('recognises its own text when it is pulled, even if the push was not confirmed, and keeps only the later correction', async () => {
   writeDay('a Up.')
   const [claimed] = claimDirtyRowsForPush('entries', 100)
   writeDay('a Down.')
@@ -132,10 +141,13 @@ test('keeps a later local change when its own earlier version is pulled, whateve
   })
   await pullRow('reflection_personas', {
     ...persona,
-    instructions: 'From elsewhere.',
+    instructions: 'From the other device.',
     updated_at: '2099-02-01T00:00:00+00:00',
   })
-  expect(findRow('reflection_personas', id)).toMatchObject({ instructions: 'From elsewhere.', sync_status: 'synced' })
+  expect(findRow('reflection_personas', id)).toMatchObject({
+    instructions: 'From the other device.',
+    sync_status: 'synced',
+  })
 })
 
 test('replaces a synced day by any pulled version, even an older one', async () => {
@@ -164,17 +176,18 @@ function addChapter() {
   return addRow('syntheses', { ...month, prompt_version: 1, model: '', generated_at: '' })
 }
 
-test.each(['here', 'elsewhere'])(
-  'deletes the moments that the other device found in a day that was deleted %s, and marks the chapter as stale',
-  async (where) => {
+test.each(['this device', 'the other device'])(
+  'deletes the moments of a day that was deleted on %s, and marks the chapter as stale',
+  async (device) => {
+    const isDeletedOnThisDevice = device === 'this device'
     const id = writeDay('a Up.')?.id ?? ''
     pushDay(LONG_AGO)
-    if (where === 'here') softDeleteEntry(id)
+    if (isDeletedOnThisDevice) softDeleteEntry(id)
     else addRow('moments', { entry_id: id, sync_status: 'dirty' })
     const chapter = addChapter()
-    await pullDay('a Up.', where === 'here' ? { id, is_finished: true } : { id, deleted_at: FAR_FUTURE })
-    if (where === 'here') await pullRow('moments', { entry_id: id, date: DAY, name: 'Up' })
-    await finishCompletePull()
+    await pullDay('a Up.', isDeletedOnThisDevice ? { id, is_finished: true } : { id, deleted_at: FAR_FUTURE })
+    if (isDeletedOnThisDevice) await pullRow('moments', { entry_id: id, date: DAY, name: 'Up' })
+    await completePull()
     expect(getEntryByDate(DAY)).toBeNull()
     expect(getDatabase().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
     expect(findRow('syntheses', chapter)).toMatchObject({ is_stale: 1 })
@@ -187,11 +200,11 @@ test('keeps a chapter up to date if the other device rewrote it after deleting t
   const chapter = addChapter()
   await pullDay('a Up.', { id, deleted_at: FAR_FUTURE })
   await pullRow('syntheses', { id: chapter, is_stale: false })
-  await finishCompletePull()
+  await completePull()
   expect(findRow('syntheses', chapter)).toMatchObject({ is_stale: 0 })
 })
 
-test('reopens a finished day when joining changes its text, and announces pulled finished days after the pull', async () => {
+test('reopens a finished day when a merge changes its text, and notifies the analysis of finished days after the pull', async () => {
   const finished: string[][] = []
   const stop = onFinishedEntriesArrived((ids) => finished.push(ids))
   writeDay('a Up.')
@@ -202,7 +215,7 @@ test('reopens a finished day when joining changes its text, and announces pulled
   await pullDay('a Up. | c Sun.', { id, is_finished: true })
   expect(getEntryByDate(DAY)).toMatchObject({ is_finished: false, sync_status: 'dirty' })
   expect(findRow('moments', moment)).toMatchObject({ deleted_at: null })
-  await finishCompletePull()
+  await completePull()
   expect(findRow('moments', moment)).toMatchObject({ deleted_at: expect.any(String) })
   expect(finished).toEqual([])
 
@@ -211,18 +224,18 @@ test('reopens a finished day when joining changes its text, and announces pulled
   const { applied } = await pullRow('entries', other)
   await pullRow('entry_analysis', { entry_id, status: 'idle', version: 1 })
   expect([applied, finished]).toEqual([1, []])
-  await finishCompletePull()
+  await completePull()
   expect(finished).toEqual([[entry_id]])
   stop()
 })
 
 test('gives a local row the id of its duplicate on the backend, and updates the references to it', async () => {
-  const mine = writeDay('a Up.')?.id ?? ''
-  const moment_id = addRow('moments', { entry_id: mine })
+  const localId = writeDay('a Up.')?.id ?? ''
+  const moment_id = addRow('moments', { entry_id: localId })
   const id = randomUUID()
   await pullDay('a Up.', { id })
   expect(findRow('moments', moment_id)).toMatchObject({ entry_id: id, sync_status: 'dirty' })
-  expect(findRow('entries', mine)).toBeUndefined()
+  expect(findRow('entries', localId)).toBeUndefined()
 
   const pin = addRow('pinned_items', { item_type: 'moment', moment_id, position: 3, sync_status: 'dirty' })
   await pullRow('pinned_items', { id, item_type: 'moment', moment_id, position: 1, updated_at: LONG_AGO })
@@ -235,62 +248,64 @@ test('gives a local row the id of its duplicate on the backend, and updates the 
   ])
 })
 
-test('keeps the pulled settings when a new device has changed one before its first pull', async () => {
+test('keeps the pulled settings when the user of a new device has changed one of them before the first pull', async () => {
   upsertSettings({ first_day_of_week: 'monday' })
-  const elsewhere = { first_day_of_week: 'sunday', spellchecker_languages: '["de"]', display_name: 'Ada' } as const
-  await pullRow('settings', { ...elsewhere, updated_at: LONG_AGO })
+  const pulledSettings = { first_day_of_week: 'sunday', spellchecker_languages: '["de"]', display_name: 'Ada' } as const
+  await pullRow('settings', { ...pulledSettings, updated_at: LONG_AGO })
   expect(getSettings()).toEqual({ first_day_of_week: 'monday', spellchecker_languages: ['de'], display_name: 'Ada' })
 })
 
-test('deletes the local analysis of a day and its moments when another device has begun one as well', async () => {
+test('deletes the local analysis of a day and its moments when another device has started one as well', async () => {
   const entry_id = writeDay('a Up.')?.id ?? ''
   const attempt = addRow('entry_analysis', { entry_id, status: 'running', sync_status: 'dirty' })
   const moment = addRow('moments', { entry_id, sync_status: 'dirty' })
   await pullRow('entry_analysis', { entry_id, status: 'running', version: 1, updated_at: LONG_AGO })
-  const gone = { deleted_at: expect.any(String) }
-  expect([findRow('entry_analysis', attempt), findRow('moments', moment)]).toMatchObject([gone, gone])
+  const deleted = { deleted_at: expect.any(String) }
+  expect([findRow('entry_analysis', attempt), findRow('moments', moment)]).toMatchObject([deleted, deleted])
 })
 
 test('creates no duplicate moments when a laptop slept during an analysis that another device has taken over', async () => {
   const day = { entry_date: DAY, content: '[]', is_finished: true }
   const entry_id = addRow('entries', day)
-  const shut = { entry_id, version: 1, status: 'running' as const }
-  await pullRow('entry_analysis', { ...shut, id: randomUUID(), updated_at: LONG_AGO })
+  const laptopAnalysis = { entry_id, version: 1, status: 'running' as const }
+  await pullRow('entry_analysis', { ...laptopAnalysis, id: randomUUID(), updated_at: LONG_AGO })
   await pullRow('moments', { entry_id, date: DAY, name: 'found first', discovery_status: 'pending' })
   const attempt = findRunningAttempt(entry_id)
   markAnalysisRunning(entry_id)
   expect(findRunningAttempt(entry_id)).not.toBe(attempt)
   expect(readAnalysisCheckpoint(entry_id)).toBeNull()
 
-  // Now the laptop wakes up, and its model has answered after all.
+  // Now the laptop wakes up, and gets the response of the AI after all.
   getDatabase().exec('delete from entries')
   addRow('entries', { ...day, id: entry_id })
-  const id = addRow('entry_analysis', { ...shut, sync_status: 'synced' })
-  const late = addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
-  const thread_id = addRow('threads', { summary: 'Told of what was found late' })
-  const earlier = addRow('moments', { entry_id: addRow('entries', {}), name: 'earlier', deleted_at: FAR_FUTURE })
-  for (const moment_id of [earlier, late]) addRow('relations', { entry_id, moment_id, thread_id })
-  await pullRow('entry_analysis', { ...shut, id, deleted_at: FAR_FUTURE })
+  const id = addRow('entry_analysis', { ...laptopAnalysis, sync_status: 'synced' })
+  const lateMoment = addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
+  const thread_id = addRow('threads', { summary: 'Written from the moments that were found late' })
+  const earlierMoment = addRow('moments', { entry_id: addRow('entries', {}), name: 'earlier', deleted_at: FAR_FUTURE })
+  for (const moment_id of [earlierMoment, lateMoment]) addRow('relations', { entry_id, moment_id, thread_id })
+  await pullRow('entry_analysis', { ...laptopAnalysis, id, deleted_at: FAR_FUTURE })
   expect(findRow('threads', thread_id)).toMatchObject({ summary: null, deleted_at: null })
-  await pullRow('entry_analysis', { ...shut, status: 'done' })
+  await pullRow('entry_analysis', { ...laptopAnalysis, status: 'done' })
   await pullRow('moments', { entry_id, date: DAY, name: 'found' })
   expect(getDatabase().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
 })
 
-test.each(['unknown', 'known to have begun'])(
-  'analyses an edited day again when the analysis of its earlier text (%s) arrives late',
-  async (isKnown) => {
+test.each(['not pulled yet', 'pulled while it was running'])(
+  'analyses an edited day again when the analysis of its earlier text is pulled afterwards (before the edit: %s)',
+  async (analysisBeforeEdit) => {
     const id = writeDay('a Up.')?.id ?? ''
     const analysis = { id: randomUUID(), entry_id: id, version: 1 }
     markEntryFinished(id)
     pushDay(LONG_AGO)
-    if (isKnown !== 'unknown') await pullRow('entry_analysis', { ...analysis, status: 'running', updated_at: LONG_AGO })
+    if (analysisBeforeEdit === 'pulled while it was running') {
+      await pullRow('entry_analysis', { ...analysis, status: 'running', updated_at: LONG_AGO })
+    }
     resetEntryAnalysis(id)
     writeDay('a Up. | b Rain.')
     markEntryFinished(id)
     await pullRow('entry_analysis', { ...analysis, status: 'done' })
     await pullRow('moments', { entry_id: id, date: DAY, name: 'Up' })
-    await finishCompletePull()
+    await completePull()
     expect(getPendingAutoAnalysisEntries()).toEqual([{ entryId: id, entryDate: DAY }])
     expect(getDatabase().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
   },
@@ -303,7 +318,7 @@ test('keeps the running analysis of a finished day when its earlier draft is pul
   markAnalysisRunning(id)
   const attempt = findRunningAttempt(id)
   await pullDay('a Up.', { id, updated_at: LONG_AGO })
-  await finishCompletePull()
+  await completePull()
   expect(findRunningAttempt(id)).toBe(attempt)
 })
 
@@ -317,35 +332,35 @@ test('keeps the moments of a running analysis when the deletion of an earlier on
 })
 
 test('leaves a day to the device that is analysing it, but not when it pulls its own analysis', async () => {
-  const theirs = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
-  const ours = addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
-  const attempt = addRow('entry_analysis', { entry_id: ours, status: 'running', sync_status: 'dirty' })
-  const waiting = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const reservedId = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
+  const ownId = addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
+  const attempt = addRow('entry_analysis', { entry_id: ownId, status: 'running', sync_status: 'dirty' })
+  const getPendingIds = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
   const analysis = { id: randomUUID(), version: 1 }
-  await pullRow('entry_analysis', { ...analysis, entry_id: theirs, status: 'running' })
-  await pullRow('entry_analysis', { id: attempt, entry_id: ours, status: 'running', version: 1 })
-  expect(waiting()).toEqual([ours])
-  await pullRow('entry_analysis', { ...analysis, entry_id: theirs, status: 'idle', updated_at: LONG_AGO })
-  expect(waiting()).toEqual([theirs, ours])
+  await pullRow('entry_analysis', { ...analysis, entry_id: reservedId, status: 'running' })
+  await pullRow('entry_analysis', { id: attempt, entry_id: ownId, status: 'running', version: 1 })
+  expect(getPendingIds()).toEqual([ownId])
+  await pullRow('entry_analysis', { ...analysis, entry_id: reservedId, status: 'idle', updated_at: LONG_AGO })
+  expect(getPendingIds()).toEqual([reservedId, ownId])
 
-  await pullRow('entry_analysis', { ...analysis, entry_id: theirs, status: 'done' })
-  resetEntryAnalysis(theirs)
-  markEntryFinished(theirs)
-  expect(waiting(), 'finished again on this device').toEqual([theirs, ours])
+  await pullRow('entry_analysis', { ...analysis, entry_id: reservedId, status: 'done' })
+  resetEntryAnalysis(reservedId)
+  markEntryFinished(reservedId)
+  expect(getPendingIds(), 'finished again on this device').toEqual([reservedId, ownId])
 })
 
 test('leaves a day to the device on which it was finished, but only for a while', async () => {
-  const waiting = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const getPendingIds = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
   const id = randomUUID()
   await pullDay('a Up.', { id, is_finished: true })
-  expect(waiting(), 'before its analysis has been pulled').toEqual([])
+  expect(getPendingIds(), 'before its analysis has been pulled').toEqual([])
   const analysis = { id: randomUUID(), entry_id: id, version: 1 }
   await pullRow('entry_analysis', { ...analysis, status: 'done' })
   await pullRow('entry_analysis', { ...analysis, status: 'done', updated_at: LONG_AGO, deleted_at: LONG_AGO })
-  expect(waiting(), 'finished again on the other device').toEqual([])
+  expect(getPendingIds(), 'finished again on the other device').toEqual([])
 
   getDatabase().exec('update left_to_others set until = until - 300')
-  expect(waiting(), 'when the other device has not analysed it in time').toEqual([id])
+  expect(getPendingIds(), 'when the other device has not analysed it in time').toEqual([id])
 })
 
 test('writes no new thread profile because of a push', () => {
@@ -371,16 +386,28 @@ test('writes no new thread profile because of a push', () => {
 test('prefers an embedding that has a vector, whether it is the local or the pulled one', async () => {
   const entry_id = addRow('entries', {})
   const vector = new Uint8Array(3072)
-  const [here, there] = [addRow('moments', { entry_id }), addRow('moments', { entry_id })]
-  const ready = addRow('moment_embeddings', { moment_id: here, status: 'ready', vector })
-  addRow('moment_embeddings', { moment_id: there, status: 'stale', sync_status: 'dirty' })
+  const [withLocalVector, withPulledVector] = [addRow('moments', { entry_id }), addRow('moments', { entry_id })]
+  const ready = addRow('moment_embeddings', { moment_id: withLocalVector, status: 'ready', vector })
+  addRow('moment_embeddings', { moment_id: withPulledVector, status: 'stale', sync_status: 'dirty' })
   const common = { model: 'test-model', dimensions: 768 }
-  await pullRow('moment_embeddings', { ...common, id: ready, moment_id: here, status: 'stale', vector: null })
-  await pullRow('moment_embeddings', { ...common, moment_id: there, status: 'ready', vector, updated_at: LONG_AGO })
+  await pullRow('moment_embeddings', {
+    ...common,
+    id: ready,
+    moment_id: withLocalVector,
+    status: 'stale',
+    vector: null,
+  })
+  await pullRow('moment_embeddings', {
+    ...common,
+    moment_id: withPulledVector,
+    status: 'ready',
+    vector,
+    updated_at: LONG_AGO,
+  })
   const rows = getDatabase().prepare('select moment_id, status, sync_status from moment_embeddings').all()
   expect(rows).toEqual([
-    { moment_id: here, status: 'ready', sync_status: 'dirty' },
-    { moment_id: there, status: 'ready', sync_status: 'synced' },
+    { moment_id: withLocalVector, status: 'ready', sync_status: 'dirty' },
+    { moment_id: withPulledVector, status: 'ready', sync_status: 'synced' },
   ])
 })
 
@@ -401,7 +428,7 @@ test('deletes the embedding of a deleted moment, even if it is pulled again', as
   expect(findRow('moment_embeddings', id)).toMatchObject({ deleted_at: expect.any(String), sync_status: 'dirty' })
 })
 
-test('stores a relation only after its thread, and remembers meanwhile that relations are missing', async () => {
+test('stores a relation only after its thread, and remembers until then that relations are missing', async () => {
   const entry_id = addRow('entries', {})
   const [moment_id, thread_id, id] = [addRow('moments', { entry_id }), randomUUID(), randomUUID()]
   const relation = { id, entry_id, moment_id, thread_id }
@@ -410,31 +437,32 @@ test('stores a relation only after its thread, and remembers meanwhile that rela
     missing: [{ table: 'threads', id: thread_id }],
   })
   await pullRow('threads', { id: thread_id, name: 'Sailing' })
-  const awaited = () => getDatabase().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
-  expect(awaited()).toBeDefined()
+  const findAwaitedMark = () =>
+    getDatabase().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
+  expect(findAwaitedMark()).toBeDefined()
   expect(await pullRow('relations', relation)).toMatchObject({ applied: 1 })
-  await finishCompletePull()
-  expect(awaited()).toBeUndefined()
+  await completePull()
+  expect(findAwaitedMark()).toBeUndefined()
 })
 
 test('deletes a thread without moments only after all relations have been pulled', async () => {
-  const thread = (name: string) => {
+  const addThreadWithMoment = (name: string) => {
     const [thread_id, entry_id] = [addRow('threads', { name }), addRow('entries', { entry_date: name })]
     const moment_id = addRow('moments', { entry_id })
     addRow('relations', { entry_id, moment_id, thread_id })
     return { thread_id, entry_id, moment_id }
   }
-  const [told, lost] = [thread('told on'), thread('lost')]
-  await pullRow('threads', { name: 'made elsewhere' }) // then the connection was lost
-  for (const { moment_id } of [told, lost]) softDeleteMoment(moment_id)
-  const names = () =>
+  const [continued, orphaned] = [addThreadWithMoment('continued'), addThreadWithMoment('orphaned')]
+  await pullRow('threads', { name: 'pulled' }) // then the connection was lost
+  for (const { moment_id } of [continued, orphaned]) softDeleteMoment(moment_id)
+  const getThreadNames = () =>
     getDatabase().prepare('select name from threads where deleted_at is null order by name').pluck().all()
-  expect(names()).toEqual(['lost', 'made elsewhere', 'told on'])
+  expect(getThreadNames()).toEqual(['continued', 'orphaned', 'pulled'])
 
-  const { entry_id, thread_id } = told
+  const { entry_id, thread_id } = continued
   await pullRow('relations', { entry_id, thread_id, moment_id: addRow('moments', { entry_id }) })
-  await finishCompletePull()
-  expect(names()).toEqual(['made elsewhere', 'told on'])
+  await completePull()
+  expect(getThreadNames()).toEqual(['continued', 'pulled'])
 })
 
 test.each(['threads', 'moments'] as const)(
@@ -448,24 +476,24 @@ test.each(['threads', 'moments'] as const)(
   },
 )
 
-test('stores pulled rows without waiting for the disk, but never the saves of the user in between', async () => {
+test('stores pulled rows without waiting for the disk, but waits for the disk when the user saves in between', async () => {
   const row = { updated_at: FAR_FUTURE, deleted_at: null, type: null, summary: null }
   const page = Array.from({ length: 2000 }, () => ({ row: { ...row, id: randomUUID(), name: 'Sailing' } }))
   const journal = getDatabase()
   const isWaitingForDisk = () => journal.pragma('synchronous', { simple: true }) === 2
-  const turns: boolean[] = []
+  const transactionsWaitingForDisk: boolean[] = []
   const { transaction } = journal
   vi.spyOn(journal, 'transaction').mockImplementation((work) =>
     transaction.call(journal, () => {
-      turns.push(isWaitingForDisk())
+      transactionsWaitingForDisk.push(isWaitingForDisk())
       return work()
     }),
   )
   const applied = applyPulledRecords('threads', page)
   expect(isWaitingForDisk()).toBe(true)
   await applied
-  expect(turns.length).toBeGreaterThan(1)
-  expect(turns).not.toContain(true)
+  expect(transactionsWaitingForDisk.length).toBeGreaterThan(1)
+  expect(transactionsWaitingForDisk).not.toContain(true)
 })
 
 test('keeps the local text when the pulled one is unreadable, and never overwrites unreadable fields on the backend', async () => {
@@ -495,7 +523,7 @@ test('does not analyse a day whose text it can not decrypt', async () => {
   expect(getEntrySchedulingInfo(DAY).entryId).toBeNull()
 })
 
-test('does not count a push as a change of a day, although the day gets another time', () => {
+test('does not count a push as a change of a day, although the day gets a new time', () => {
   const first = writeDay('a Up.')?.updated_at ?? ''
   const [claimed] = claimDirtyRowsForPush('entries', 100)
   const id = claimed?.id ?? ''
@@ -527,7 +555,7 @@ test('keeps no unconfirmed rows in memory after the journal was locked', () => {
   expect(isOwnUnconfirmedPush(thread)).toBe(false)
 })
 
-test('makes rows dirty again that could not be pushed, but not the confirmed ones', () => {
+test('marks rows as dirty again that could not be pushed, but not the confirmed ones', () => {
   const ids = ['2026-03-01', '2026-03-02'].map((entry_date) => addRow('entries', { entry_date, sync_status: 'dirty' }))
   expect(claimDirtyRowsForPush('entries', 10)).toHaveLength(2)
   expect(claimDirtyRowsForPush('entries', 10)).toEqual([])

@@ -1,4 +1,4 @@
-/** Stores pulled rows in the journal, and notifies the windows and the background work that depend on them. */
+/** Stores pulled rows in the journal, and notifies the windows and background work of the changes. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -10,20 +10,20 @@ import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content.ts'
 import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } from '../db-ops/staleness.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
-import { rememberArrivedRows } from './finish-pull.ts'
+import { noteFollowUpWork } from './follow-up-work.ts'
 import { findMissingParents } from './foreign-keys.ts'
 import { mergeRecord } from './merge-record.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
 /**
- * Milliseconds to merge rows before they are committed and other work gets its turn. The commit can take four times as
+ * Milliseconds for which pulled rows are merged before other work gets its turn. Committing them can take four times as
  * long again, and a keystroke has to wait for both.
  */
 const TURN_MS = 6
 
 /**
- * Stores the records in several short transactions, so that the window stays responsive. If one fails, the next cycle
- * pulls the same records again, and skips those that were stored.
+ * Stores pulled records in several short transactions, so that the window stays responsive. If one fails, the next
+ * cycle pulls all records again, and skips those that are already stored.
  */
 export async function applyPulledRecords(table: SyncedTable, records: PulledRecord[]): Promise<PulledApplyResult> {
   requireSyncTable(table)
@@ -31,46 +31,55 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
   const remaining = [...records]
   while (remaining.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const store = getDatabase().transaction(() => applyNextRecords(table, remaining, result))
-    const { applied, months } = withoutWaitingForDisk(store)
-    if (months.length > 0) notifySynthesisWorkAvailable(months)
-    if (applied.length > 0) notifyChangeLogsWritten()
-    if (table === 'moments') await migratePulledMomentContent(applied)
+    const mergeSomeRecords = getDatabase().transaction(() => mergeForOneTurn(table, remaining, result))
+    const { appliedIds, staleMonths } = withoutWaitingForDisk(mergeSomeRecords)
+    if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
+    if (appliedIds.length > 0) notifyChangeLogsWritten()
+    if (table === 'moments') await migratePulledMomentContent(appliedIds)
     if (remaining.length > 0) await nextTurn()
   }
   if (table === 'settings' && result.applied > 0) applyStoredSpellcheckerLanguages()
   return result
 }
 
-/** Merges records until `TURN_MS` have passed, and removes them from `remaining`. */
-function applyNextRecords(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
-  const turnEnds = performance.now() + TURN_MS
-  const applied: string[] = []
-  const days: DayKey[] = []
+/** Merges records until `TURN_MS` have passed. Removes them from `remaining`, and adds their results to `result`. */
+function mergeForOneTurn(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
+  const turnEnd = performance.now() + TURN_MS
+  const appliedIds: string[] = []
+  const staleDays: DayKey[] = []
   do {
     const record = remaining.shift()
     if (!record) break
     const { row } = record
-    const staleDays = findDaysWithStaleChapters(table, row)
-    const merged = mergeRecord(table, record)
-    if (merged === 'waiting') {
+    // Find these days first: merging a deleted thread also deletes the relations by which its days are found.
+    const affectedDays = findDaysWithStaleChapters(table, row)
+    const outcome = mergeRecord(table, record)
+    if (outcome === 'applied') {
+      appliedIds.push(row.id)
+      staleDays.push(...affectedDays)
+    } else if (outcome === 'waiting') {
       result.waiting.push(row.id)
       result.missing.push(...findMissingParents(table, row))
-    } else if (merged === 'known') result.conflicts++
-    else {
-      applied.push(row.id)
-      days.push(...staleDays)
+    } else {
+      result.conflicts++
     }
-  } while (performance.now() < turnEnds)
-  result.applied += applied.length
-  if (applied.length > 0) rememberArrivedRows(table, applied)
-  return { applied, months: markSynthesesStaleByPullInTransaction(days) }
+  } while (performance.now() < turnEnd)
+  result.applied += appliedIds.length
+  if (appliedIds.length > 0) {
+    noteFollowUpWork(table, appliedIds)
+    if (CHAPTER_TABLES.includes(table)) logChangedChapters(table)
+  }
+  return { appliedIds, staleMonths: markSynthesesStaleByPullInTransaction(staleDays) }
 }
 
-/**
- * Returns the days whose chapters are out of date after this record. Call this before storing it: deleting a thread
- * also deletes the relations by which its days are found.
- */
+const CHAPTER_TABLES: SyncedTable[] = ['syntheses', 'monthly_syntheses']
+
+/** Tells the windows to read the chapters again. These tables have no trigger that writes into `change_logs`. */
+function logChangedChapters(table: SyncedTable) {
+  getDatabase().prepare(`insert into change_logs (table_name, action) values (?, 'upsert')`).run(table)
+}
+
+/** Returns the days whose chapters become stale when this pulled row is stored. */
 function findDaysWithStaleChapters(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
   if (table === 'entry_analysis') {
     const day = getEntryDateById(String(row.entry_id))
@@ -79,11 +88,15 @@ function findDaysWithStaleChapters(table: SyncedTable, row: LocalSyncRecord): Da
   if (!row.deleted_at) return []
   if (table === 'entries') return [String(row.entry_date)]
   if (table === 'moments') return [String(row.date)]
-  if (table !== 'threads') return []
+  if (table === 'threads') return findDaysOfThread(row.id)
+  return []
+}
+
+function findDaysOfThread(threadId: string): DayKey[] {
   return getDatabase()
     .prepare<[string], DayKey>(`
       select distinct date from moments where deleted_at is null
         and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
     .pluck()
-    .all(row.id)
+    .all(threadId)
 }

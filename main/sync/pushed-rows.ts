@@ -1,6 +1,6 @@
 /**
- * Keeps the `sync_status` of rows while they are pushed: dirty → syncing → synced. If the user changes a row during its
- * push, it becomes dirty again, and stays dirty when the backend confirms the earlier version.
+ * Updates the `sync_status` of rows while they are pushed: dirty → syncing → synced. If the user changes a row during
+ * its push, it becomes dirty again. It then stays dirty when the backend confirms the version that was pushed.
  */
 
 import { fromStored } from '#db/records/stored.ts'
@@ -13,33 +13,33 @@ import { recordTimestampChange } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 /**
- * Ids of the rows that are being pushed. A row that is changed during its push isn't claimed again before the backend
- * has answered, although several batches are sent at once. Otherwise the answer to its first version would confirm
- * changes that the backend never received.
+ * Ids of the rows that are being pushed. If the user changes such a row, it isn't pushed again before the backend has
+ * responded. Otherwise the response to the first push would confirm the second version, too.
  */
 const idsBeingPushed = new Set<string>()
 
 /**
- * Pushed versions of rows that the backend hasn't confirmed, by id. Such a version may have arrived all the same. The
- * next pull then brings it back with the backend's time, which can be later than that of a newer change on this device.
- * For days, the table `unsynced_days` holds this.
+ * Pushed versions of rows that the backend hasn't confirmed, by row id. The backend may have stored such a version
+ * although its confirmation was lost. The next pull then returns it with the backend's time, which can be later than
+ * that of a newer change on this device. For days, the table `unsynced_days` contains the pushed text instead.
  */
 const unconfirmedVersions = new Map<string, LocalSyncRecord>()
 
-/** Removes the unconfirmed versions from memory. Call this when the journal is locked, because they are readable. */
+/** Call this when the journal is locked, because these versions aren't encrypted. */
 export const forgetUnconfirmedVersions = () => unconfirmedVersions.clear()
 
-/** Whether a pulled row is a version that this device has pushed itself, without getting a confirmation. */
+/** Returns whether a pulled row is a version that this device has pushed without getting a confirmation. */
 export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
-  const sent = unconfirmedVersions.get(pulled.id)
-  return sent !== undefined && hasSameValues(pulled, sent)
+  const pushed = unconfirmedVersions.get(pulled.id)
+  return pushed !== undefined && hasSameValues(pulled, pushed)
 }
 
+/** Compares the columns of the pulled row, except its time. */
 export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row: LocalSyncRecord): boolean {
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
 
-/** Makes the rows dirty again that an interrupted cycle has claimed and not pushed. */
+/** Marks all rows as dirty again that an interrupted cycle has left as "syncing". */
 export function resetSyncingToDirty(): void {
   idsBeingPushed.clear()
   for (const table of SYNCED_TABLES) {
@@ -47,90 +47,123 @@ export function resetSyncingToDirty(): void {
   }
 }
 
-/**
- * Marks dirty rows as syncing and returns them. The oldest changes come first, so that the times that the backend gives
- * them are in the same order. Images come by their day, newest first.
- */
+/** Marks dirty rows as syncing, and returns them. */
 export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[] {
   requireSyncTable(table)
-  const order =
-    table === 'entry_attachments'
-      ? '(select entry_date from entries where entries.id = entry_id) desc, updated_at'
-      : 'updated_at'
   return getDatabase().transaction(() => {
-    const rows = getDatabase()
-      .prepare<[string, number], LocalSyncRecord>(`
-        select * from ${table} where sync_status = 'dirty' and id not in (select value from json_each(?))
-        order by ${order} limit ?`)
-      .all(JSON.stringify([...idsBeingPushed]), limit)
-    for (const { id } of rows) idsBeingPushed.add(id)
-    const ids = JSON.stringify(rows.map(({ id }) => id))
-    getDatabase()
-      .prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`)
-      .run(ids)
+    const dirtyRows = selectDirtyRows(table, limit)
+    const ids = dirtyRows.map(({ id }) => id)
+    markAsBeingPushed(table, ids)
+    const unreadableFields = getUnreadableFields(table, ids)
+    const rows = dirtyRows.map((row) => omitUnreadableFields(fromStored(row), unreadableFields.get(row.id) ?? []))
     if (table === 'entries') rememberPushedTexts(ids)
-    const unreadable = getUnreadableFields(table, ids)
-    const claimed = rows.map((row) => omitUnreadableFields(fromStored(row), unreadable.get(row.id) ?? []))
-    if (table !== 'entries') for (const row of claimed) unconfirmedVersions.set(row.id, row)
-    return claimed
+    else for (const row of rows) unconfirmedVersions.set(row.id, row)
+    return rows
   })()
 }
 
 /**
- * Remembers the texts of days that are being pushed until the backend confirms them. If a confirmation is lost, the
- * next pull brings the text back, and it is recognised as this device's own.
+ * Returns the oldest changes first, so that the backend gives the rows new times in the same order. Only images are
+ * sorted by their day, the newest first.
  */
-function rememberPushedTexts(ids: string) {
+function selectDirtyRows(table: SyncedTable, limit: number): LocalSyncRecord[] {
+  const order =
+    table === 'entry_attachments'
+      ? '(select entry_date from entries where entries.id = entry_id) desc, updated_at'
+      : 'updated_at'
+  return getDatabase()
+    .prepare<[string, number], LocalSyncRecord>(`
+      select * from ${table} where sync_status = 'dirty' and id not in (select value from json_each(?))
+      order by ${order} limit ?`)
+    .all(JSON.stringify([...idsBeingPushed]), limit)
+}
+
+function markAsBeingPushed(table: SyncedTable, ids: string[]) {
+  for (const id of ids) idsBeingPushed.add(id)
+  getDatabase()
+    .prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`)
+    .run(JSON.stringify(ids))
+}
+
+/**
+ * Remembers the texts of days that are being pushed until the backend confirms them. If a confirmation is lost, the
+ * next pull returns the text, and this device recognises it as its own.
+ */
+function rememberPushedTexts(entryIds: string[]) {
   getDatabase()
     .prepare(`
       insert into unsynced_days (entry_id, pushed_text)
       select id, coalesce(iif(deleted_at is null, content, null), '[]') from entries
       where id in (select value from json_each(?))
       on conflict (entry_id) do update set pushed_text = excluded.pushed_text`)
-    .run(ids)
+    .run(JSON.stringify(entryIds))
 }
 
-function getUnreadableFields(table: SyncedTable, ids: string): Map<string, string[]> {
-  const fields = getDatabase()
+/** Returns the fields that this device couldn't decrypt, by row id. */
+function getUnreadableFields(table: SyncedTable, ids: string[]): Map<string, string[]> {
+  const rows = getDatabase()
     .prepare<[string, string], { row_id: string; fields: string }>(`
       select row_id, json_group_array(field) as fields from unreadable_fields
       where table_name = ? and row_id in (select value from json_each(?)) group by row_id`)
-    .all(table, ids)
-  return new Map(fields.map(({ row_id, fields }) => [row_id, JSON.parse(fields)]))
+    .all(table, JSON.stringify(ids))
+  return new Map(rows.map(({ row_id, fields }) => [row_id, JSON.parse(fields)]))
 }
 
 /**
- * Leaves out the fields that this device couldn't decrypt, so that they stay as they are on the backend. Those that the
- * user has given a new value since are pushed.
+ * Leaves out the fields that this device couldn't decrypt, so that they stay as they are on the backend. If the user
+ * has given such a field a new value since, it is pushed.
  */
 function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unreadable: string[]): LocalSyncRecord {
-  const isStillEmpty = (field: string) => !row[field] || row[field] === UNREADABLE_TEXT
-  const kept = Object.entries(row).filter(([field]) => !unreadable.includes(field) || !isStillEmpty(field))
-  return Object.fromEntries(kept) as LocalSyncRecord
+  const pushed: Record<string, unknown> = { ...row }
+  for (const field of unreadable) {
+    const hasNewValue = row[field] && row[field] !== UNREADABLE_TEXT
+    if (!hasNewValue) delete pushed[field]
+  }
+  return pushed as LocalSyncRecord
 }
 
-/** Days and chapters. A save from one of their editors names the version that it is based on, by its `updated_at`. */
+/**
+ * Days (`entries`) and chapters (`syntheses`). When the user saves one, the window sends the `updated_at` of the
+ * version that was edited.
+ */
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 
-export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void {
-  const find = getDatabase().prepare<[string], { updated_at: string; sync_status: string }>(
+/** Marks pushed rows as synced. Rows that the user has changed during the push stay dirty. */
+export function markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowledgement[]): void {
+  const selectRow = getDatabase().prepare<[string], { updated_at: string; sync_status: string }>(
     `select updated_at, sync_status from ${requireSyncTable(table)} where id = ?`,
   )
-  const update = getDatabase().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
+  const updateRow = getDatabase().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
   getDatabase().transaction(() => {
-    for (const { id, serverUpdatedAt } of rows) {
+    for (const { id, serverUpdatedAt } of confirmations) {
       idsBeingPushed.delete(id)
       unconfirmedVersions.delete(id)
-      const row = find.get(id)
+      const row = selectRow.get(id)
       if (!row || row.sync_status === 'synced') continue
       const hasChangedSince = row.sync_status === 'dirty'
-      const now = hasChangedSince ? moveTimeAfter(row.updated_at, serverUpdatedAt) : serverUpdatedAt
-      update.run(now, hasChangedSince ? 'dirty' : 'synced', id)
-      if (VERSIONED_TABLES.includes(table)) recordTimestampChange(id, row.updated_at, now)
+      const newUpdatedAt = hasChangedSince ? ensureLaterThan(row.updated_at, serverUpdatedAt) : serverUpdatedAt
+      updateRow.run(newUpdatedAt, hasChangedSince ? 'dirty' : 'synced', id)
+      if (VERSIONED_TABLES.includes(table)) recordTimestampChange(id, row.updated_at, newUpdatedAt)
       if (hasChangedSince && table === 'entries') confirmPushedText(id)
     }
-    if (table === 'chat_messages') keepMessageOrder(getChatIds(rows.map(({ id }) => id)))
+    if (table === 'chat_messages') keepMessageOrder(getChatIds(confirmations.map(({ id }) => id)))
   })()
+}
+
+/**
+ * Returns the time of a change that the user made during the push. If it isn't later than the backend's time, because
+ * this device's clock is behind, it is moved to the next millisecond.
+ */
+function ensureLaterThan(localTime: string, serverTime: string): string {
+  const earliest = millisecondAfter(serverTime)
+  return Date.parse(localTime) >= earliest ? localTime : new Date(earliest).toISOString()
+}
+
+/** The backend has the pushed text now, so that is the last text that both have in common. */
+function confirmPushedText(entryId: string) {
+  getDatabase()
+    .prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?')
+    .run(entryId)
 }
 
 function getChatIds(messageIds: string[]): string[] {
@@ -141,21 +174,7 @@ function getChatIds(messageIds: string[]): string[] {
     .all(JSON.stringify(messageIds))
 }
 
-/**
- * Returns the time of a local change that was made after the version that the backend has just confirmed. If this
- * device's clock is behind, the time is moved to just after that of the backend.
- */
-function moveTimeAfter(localTime: string, serverTime: string): string {
-  const after = millisecondAfter(serverTime)
-  return Date.parse(localTime) >= after ? localTime : new Date(after).toISOString()
-}
-
-function confirmPushedText(entryId: string) {
-  getDatabase()
-    .prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?')
-    .run(entryId)
-}
-
+/** Marks the given rows as dirty again if they are still "syncing", because their push has failed. */
 export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
   for (const id of ids) idsBeingPushed.delete(id)
   getDatabase()

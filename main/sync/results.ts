@@ -3,7 +3,9 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { SyncResult, TablePullResult } from '#services/sync/worker-messages.ts'
 
-/** The analysis starts only when all of these tables have been pulled. Otherwise it would work on half of a journal. */
+/**
+ * The tables that the analysis needs. It starts only when all of them were pulled, so that it knows the whole journal.
+ */
 const ANALYSIS_SYNC_TABLES: readonly SyncedTable[] = [
   'entries',
   'entry_attachments',
@@ -16,34 +18,39 @@ const ANALYSIS_SYNC_TABLES: readonly SyncedTable[] = [
   'relations',
 ]
 
-export function hasPulledForAnalysis(results: TablePullResult[] = []): boolean {
-  return ANALYSIS_SYNC_TABLES.every((name) =>
-    results.some(({ table, status }) => table === name && status === 'success'),
-  )
+/** Returns whether all tables that the analysis needs were pulled. */
+export function hasPulledAnalysisTables(results: TablePullResult[] = []): boolean {
+  const pulledTables = results.filter(({ status }) => status === 'success').map(({ table }) => table)
+  return ANALYSIS_SYNC_TABLES.every((table) => pulledTables.includes(table))
 }
 
 export function canAnalyzeAfterSync({ outcome, pullResults }: SyncResult): boolean {
-  return outcome === 'success' || (outcome === 'partial' && hasPulledForAnalysis(pullResults))
+  return outcome === 'success' || (outcome === 'partial' && hasPulledAnalysisTables(pullResults))
 }
 
 /**
- * Whether a cycle has pulled and pushed everything, except perhaps photos. After a first sign-in these take hours, and
- * no other work waits for them.
+ * Returns whether a cycle has pulled and pushed everything, except perhaps images. After the first sign-in, the images
+ * can take hours. Other work doesn't wait for them.
  */
-export function isCompleteExceptPhotos({ success, outcome, pullResults = [], pushResults = [] }: SyncResult): boolean {
-  const haveAllSucceeded = [...pullResults, ...pushResults].every(({ status }) => status === 'success')
-  return success || (outcome === 'partial' && haveAllSucceeded && pushResults.some((table) => table.isWaitingForPhotos))
+export function isCompleteExceptImages({ success, outcome, pullResults = [], pushResults = [] }: SyncResult): boolean {
+  if (success) return true
+  const haveAllTablesSucceeded = [...pullResults, ...pushResults].every(({ status }) => status === 'success')
+  const areImagesWaiting = pushResults.some((table) => table.isWaitingForImages)
+  return outcome === 'partial' && haveAllTablesSucceeded && areImagesWaiting
 }
 
 /**
- * Whether another cycle should follow at once because photos are left. If none could be sent in this one, it shouldn't,
- * or cycles would follow one another for ever.
+ * Returns whether another cycle should follow at once, because there are more images to download or upload. If this
+ * cycle couldn't upload any image, the next one would fail as well, and cycles would follow each other without end.
  */
-export const shouldSyncMorePhotos = ({ arePhotosMissing = false, pushResults = [] }: SyncResult) =>
-  arePhotosMissing || pushResults.some((table) => table.isWaitingForPhotos && table.pushed > 0)
+export function shouldSyncMoreImages({ areImagesMissing = false, pushResults = [] }: SyncResult): boolean {
+  const hasMoreUploads = pushResults.some((table) => table.isWaitingForImages && table.pushed > 0)
+  return areImagesMissing || hasMoreUploads
+}
 
 export function getFailedTables({ pullResults = [], pushResults = [] }: SyncResult) {
-  const namesOf = (results: { table: string; status: string }[]) =>
-    results.filter(({ status }) => status !== 'success').map(({ table }) => table)
-  return { failedPullTables: namesOf(pullResults), failedPushTables: namesOf(pushResults) }
+  return { failedPullTables: getFailedNames(pullResults), failedPushTables: getFailedNames(pushResults) }
 }
+
+const getFailedNames = (results: { table: SyncedTable; status: string }[]) =>
+  results.filter(({ status }) => status !== 'success').map(({ table }) => table)

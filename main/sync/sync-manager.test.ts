@@ -1,4 +1,4 @@
-/** Tests when sync cycles run, and what their results lead to. The worker is a fake, and has its own tests. */
+/** Tests when sync cycles run, and what follows from their results. The worker is a fake. It has its own tests. */
 
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -45,14 +45,14 @@ vi.mock('../db/connection.ts', async (original) => ({
 vi.mock('#shell/workers.ts', () => ({
   startWorker(): WorkerProcess<ToSyncWorker, FromSyncWorker> {
     const listeners: ((message: FromSyncWorker) => void)[] = []
-    const say = (message: FromSyncWorker) => {
-      for (const listen of listeners) listen(message)
+    const sendToManager = (message: FromSyncWorker) => {
+      for (const listener of listeners) listener(message)
     }
-    let exit: (code: number | null) => void = () => {}
-    const run = { isKilled: false, send: say } as FakeRun
+    let notifyExit: (code: number | null) => void = () => {}
+    const run = { isKilled: false, send: sendToManager } as FakeRun
     run.end = async (payload, code = 0) => {
-      say({ type: 'result', payload })
-      exit(code)
+      sendToManager({ type: 'result', payload })
+      notifyExit(code)
       await vi.advanceTimersByTimeAsync(1)
     }
     return {
@@ -64,31 +64,31 @@ vi.mock('#shell/workers.ts', () => ({
       },
       onMessage: (listener) => void listeners.push(listener),
       onExit(listener) {
-        exit = listener
+        notifyExit = listener
       },
       kill() {
         run.isKilled = true
-        exit(null)
+        notifyExit(null)
       },
     }
   },
 }))
 
-const FAILED: SyncResult = { success: false, outcome: 'failed', error: 'no line' }
+const FAILED: SyncResult = { success: false, outcome: 'failed', error: 'no connection' }
 const DONE: SyncResult = { success: true, outcome: 'success', pullResults: [], pushResults: [] }
 const createPullResults = (...failed: string[]) =>
   SYNC_TABLES.map(({ name: table }): TablePullResult => {
     return { table, status: failed.includes(table) ? 'failed' : 'success', pulled: 0, conflicts: 0, waiting: 0 }
   })
-const createPushResults = (photos: Partial<TablePushResult>): TablePushResult[] => [
-  { table: 'entry_attachments', status: 'success', pushed: 0, errors: 0, ...photos },
+const createPushResults = (imageResult: Partial<TablePushResult>): TablePushResult[] => [
+  { table: 'entry_attachments', status: 'success', pushed: 0, errors: 0, ...imageResult },
 ]
 const createPartialResult = (pullResults: TablePullResult[], pushResults = createPushResults({})): SyncResult => {
   return { success: false, outcome: 'partial', pullResults, pushResults }
 }
 
-const createToken = (sub: string, seconds = 3600) => {
-  const claims = { sub, exp: Math.floor(Date.now() / 1000) + seconds, jti: runs.length }
+const createToken = (userId: string, validSeconds = 3600) => {
+  const claims = { sub: userId, exp: Math.floor(Date.now() / 1000) + validSeconds, jti: runs.length }
   return `head.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`
 }
 const online = { hasInternet: true, isSupabaseAvailable: true }
@@ -169,7 +169,7 @@ test('syncs on time even if the clock is set back by hours', async () => {
   expect(runs).toHaveLength(3)
 })
 
-test('gives all requests the same cycle while it is starting', async () => {
+test('starts only one cycle for several requests at once', async () => {
   await latestRun().end(DONE)
   const results = [manager.forceSync(), manager.forceSync()]
   await passSeconds(0)
@@ -182,7 +182,7 @@ test('gives all requests the same cycle while it is starting', async () => {
   expect(runs).toHaveLength(2)
 })
 
-test('passes new tokens to the running cycle, and repeats a cycle whose token has expired', async () => {
+test('gives new tokens to the running cycle, and repeats a cycle whose token has expired', async () => {
   const renewed = createToken('ann', 7200)
   manager.updateAccessToken(renewed)
   expect(latestRun().accessToken).toBe(renewed)
@@ -206,43 +206,43 @@ test('never gives a running cycle the token of another account', async () => {
 test.each<[string, SyncResult, string, boolean, boolean]>([
   ['succeeds', DONE, 'idle', true, true],
   ['fails', FAILED, 'error', false, false],
-  ['misses chats', createPartialResult(createPullResults('chats', 'chat_messages')), 'partial', true, false],
-  ['misses moments', createPartialResult(createPullResults('moments')), 'partial', false, false],
+  ['could not pull chats', createPartialResult(createPullResults('chats', 'chat_messages')), 'partial', true, false],
+  ['could not pull moments', createPartialResult(createPullResults('moments')), 'partial', false, false],
   [
-    'leaves photos behind',
-    createPartialResult(createPullResults(), createPushResults({ isWaitingForPhotos: true })),
+    'has not uploaded all images',
+    createPartialResult(createPullResults(), createPushResults({ isWaitingForImages: true })),
     'partial',
     true,
     true,
   ],
 ])(
   'reports the right status and readiness after a cycle that %s',
-  async (_case, result, status, mayAnalyse, mayWriteChapters) => {
-    const heard: SyncResult[] = []
-    const stop = onSyncCompleted((completed) => heard.push(completed))
+  async (_case, result, status, canAnalyse, canWriteChapters) => {
+    const completed: SyncResult[] = []
+    const stop = onSyncCompleted((result) => completed.push(result))
     const analysis = manager.ensureSyncedBeforeAnalysis()
     const chapters = manager.ensureSyncedBeforeSynthesis()
     await latestRun().end(result)
-    expect([manager.getStatus(), await analysis, await chapters]).toEqual([status, mayAnalyse, mayWriteChapters])
-    expect(heard).toHaveLength(mayWriteChapters ? 1 : 0)
+    expect([manager.getStatus(), await analysis, await chapters]).toEqual([status, canAnalyse, canWriteChapters])
+    expect(completed).toHaveLength(canWriteChapters ? 1 : 0)
     stop()
   },
 )
 
-test('starts the next cycle at once as long as photos can be uploaded', async () => {
+test('starts the next cycle at once as long as images can be uploaded', async () => {
   await latestRun().end(
-    createPartialResult(createPullResults(), createPushResults({ isWaitingForPhotos: true, pushed: 40 })),
+    createPartialResult(createPullResults(), createPushResults({ isWaitingForImages: true, pushed: 40 })),
   )
   expect(runs).toHaveLength(2)
-  await latestRun().end(createPartialResult(createPullResults(), createPushResults({ isWaitingForPhotos: true })))
+  await latestRun().end(createPartialResult(createPullResults(), createPushResults({ isWaitingForImages: true })))
   expect(runs).toHaveLength(2)
 })
 
-test('does not let the analysis wait for photos', async () => {
-  const answer = manager.ensureSyncedBeforeAnalysis()
+test('does not let the analysis wait for images', async () => {
+  const canAnalyse = manager.ensureSyncedBeforeAnalysis()
   expect(manager.isExchangingRows()).toBe(true)
   latestRun().send({ type: 'rows-done', pulled: createPullResults() })
-  expect([await answer, manager.isExchangingRows(), manager.getStatus()]).toEqual([true, false, 'syncing'])
+  expect([await canAnalyse, manager.isExchangingRows(), manager.getStatus()]).toEqual([true, false, 'syncing'])
   expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
 })
 
@@ -255,11 +255,11 @@ test('starts another cycle at once for text that was written during the last one
 
   manager.onLocalChange()
   await passSeconds(6)
-  const withStuckPhoto = createPartialResult(createPullResults(), createPushResults({ isWaitingForPhotos: true }))
-  await latestRun().end(withStuckPhoto)
+  const withFailedImage = createPartialResult(createPullResults(), createPushResults({ isWaitingForImages: true }))
+  await latestRun().end(withFailedImage)
   expect(runs).toHaveLength(3)
-  await latestRun().end(withStuckPhoto)
-  expect(runs, 'nothing was written meanwhile').toHaveLength(3)
+  await latestRun().end(withFailedImage)
+  expect(runs, 'nothing was written during this cycle').toHaveLength(3)
 
   void manager.forceSync()
   await passSeconds(0)
@@ -279,35 +279,35 @@ test('lets the analysis wait for a new cycle after being offline', async () => {
   setServiceStatus({ ...online, hasInternet: false })
   expect(await manager.ensureSyncedBeforeAnalysis()).toBe(false)
   setServiceStatus(online)
-  const answer = manager.ensureSyncedBeforeAnalysis()
+  const canAnalyse = manager.ensureSyncedBeforeAnalysis()
   await passSeconds(0)
   expect(runs).toHaveLength(2)
   await latestRun().end(DONE)
-  expect(await answer).toBe(true)
+  expect(await canAnalyse).toBe(true)
 })
 
 test('syncs before the analysis of a day if the computer has been asleep', async () => {
   await latestRun().end(DONE)
   expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
   vi.setSystemTime(Date.now() + 600_000) // no timer fires while a computer sleeps
-  const answer = manager.ensureSyncedBeforeAnalysis()
+  const canAnalyse = manager.ensureSyncedBeforeAnalysis()
   await passSeconds(0)
   expect(runs).toHaveLength(2)
   await latestRun().end(DONE)
-  expect(await answer).toBe(true)
+  expect(await canAnalyse).toBe(true)
   expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
   expect(runs).toHaveLength(2)
 })
 
-test('syncs again before analysis and chapters if an outage has interrupted the last cycle', async () => {
-  const begun = manager.ensureSyncedBeforeAnalysis()
+test('syncs again before analysis and chapters if the connection was lost during the last cycle', async () => {
+  const requestedBefore = manager.ensureSyncedBeforeAnalysis()
   setServiceStatus({ ...online, hasInternet: false })
   setServiceStatus(online)
-  const answers = [manager.ensureSyncedBeforeAnalysis(), manager.ensureSyncedBeforeSynthesis()]
+  const requestedAfter = [manager.ensureSyncedBeforeAnalysis(), manager.ensureSyncedBeforeSynthesis()]
   await latestRun().end(DONE)
-  expect([await begun, runs.length]).toEqual([false, 2])
+  expect([await requestedBefore, runs.length]).toEqual([false, 2])
   await latestRun().end(DONE)
-  expect(await Promise.all(answers)).toEqual([true, true])
+  expect(await Promise.all(requestedAfter)).toEqual([true, true])
 
   void manager.forceSync()
   await passSeconds(0)
@@ -321,21 +321,22 @@ test('syncs again before analysis and chapters if an outage has interrupted the 
   expect(await Promise.all(later)).toEqual([true, true])
 })
 
-test('answers requests from during and after an interrupted cycle only when the next one is done', async () => {
-  const answers: [string, boolean][] = []
-  const ask = (who: string) => void manager.ensureSyncedBeforeAnalysis().then((answer) => answers.push([who, answer]))
+test('lets analyses that are requested during or after an interrupted cycle wait for the next one', async () => {
+  const responses: [string, boolean][] = []
+  const requestAnalysis = (time: string) =>
+    void manager.ensureSyncedBeforeAnalysis().then((canAnalyse) => responses.push([time, canAnalyse]))
   setServiceStatus({ ...online, hasInternet: false })
   setServiceStatus(online)
-  ask('waiting')
-  onTestFinished(onSyncCompleted(() => ask('told')))
+  requestAnalysis('during')
+  onTestFinished(onSyncCompleted(() => requestAnalysis('after')))
   latestRun().send({ type: 'rows-done', pulled: createPullResults() })
   await latestRun().end(DONE)
-  expect([answers, runs.length]).toEqual([[], 2])
+  expect([responses, runs.length]).toEqual([[], 2])
   latestRun().send({ type: 'rows-done', pulled: createPullResults() })
   await passSeconds(0)
-  expect(answers).toEqual([
-    ['waiting', true],
-    ['told', true],
+  expect(responses).toEqual([
+    ['during', true],
+    ['after', true],
   ])
 })
 
@@ -348,7 +349,7 @@ test('updates an older journal once, reports the progress, and tries again after
   latestRun().send({ type: 'progress', processed: 7 })
   expect(getAppState().journalUpdate).toEqual({ status: 'running', processed: 7 })
   await latestRun().end({ ...DONE, upgradeVerified: true }, 1)
-  expect(getAppState().journalUpdate.status, 'the exit code says that it failed').toBe('error')
+  expect(getAppState().journalUpdate.status, 'the exit code means that it failed').toBe('error')
   await passSeconds(300)
   expect(runs, 'only the user can start it again').toHaveLength(2)
 
@@ -357,7 +358,7 @@ test('updates an older journal once, reports the progress, and tries again after
   expect(runs.map(({ mode }) => mode)).toEqual(['normal', 'upgrade', 'upgrade'])
   await latestRun().end({ ...DONE, upgradeVerified: true })
   expect([getAppState().appState, loadUserCache()?.sync_crypto_version]).toEqual(['APP_UNLOCKED', 2])
-  expect(latestRun().mode, 'a normal cycle follows for the photos').toBe('normal')
+  expect(latestRun().mode, 'a normal cycle follows for the images').toBe('normal')
 })
 
 test('cancels the update when the connection is lost, or when the user wants to write', async () => {
@@ -384,7 +385,7 @@ test('does not show the journal as synced while the user has to sign in again', 
   expect(manager.getStatus()).toBe('idle')
 })
 
-test('continues the first update of a new device when the connection is back', async () => {
+test('starts the first update of a new device again when the connection is back', async () => {
   await latestRun().end(DONE)
   setFirstSyncChecker(() => false)
   onTestFinished(() => setFirstSyncChecker(() => true))

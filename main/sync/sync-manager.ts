@@ -1,10 +1,10 @@
 /**
- * Keeps the journal in sync with its encrypted copy on the backend: decides when a sync cycle is due, runs one
- * short-lived worker process at a time, and tells the windows how the cycle ended.
+ * Keeps the journal in sync with its encrypted copy on the backend. It decides when a sync cycle is due, runs it in a
+ * worker process, and tells the windows how it ended. Only one cycle runs at a time.
  *
- *     local change, timer or request ──▶ wanted ──▶ running ──▶ idle, partial or error
+ *     local change, timer or request ──▶ requested ──▶ running ──▶ idle, partial or error
  *
- * This state is kept in memory only. When the program starts again, the first cycle determines it anew.
+ * This state is only kept in memory. When the program starts again, it runs a cycle first.
  */
 
 import type { SyncConfig } from '#config/environment.ts'
@@ -12,6 +12,7 @@ import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import {
   failedSyncResult,
+  type SyncReport,
   type SyncResult,
   type SyncWorkerMode,
   type TablePullResult,
@@ -21,9 +22,8 @@ import { errorText } from '#shared/error-text.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged, recomputeAppState } from '../app-state/app-state.ts'
 import { setJournalUpdateState } from '../app-state/journal-update.ts'
-import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { getDEKHex, isUnlocked } from '../crypto/unlocked-key.ts'
-import { isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
+import { isDatabaseInitialized } from '../db/connection.ts'
 import { onLocalWrite } from '../db-ops/records.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
@@ -32,22 +32,20 @@ import { forgetUnconfirmedVersions } from './pushed-rows.ts'
 import {
   canAnalyzeAfterSync,
   getFailedTables,
-  hasPulledForAnalysis,
-  isCompleteExceptPhotos,
-  shouldSyncMorePhotos,
+  hasPulledAnalysisTables,
+  isCompleteExceptImages,
+  shouldSyncMoreImages,
 } from './results.ts'
+import { saveVerifiedUpgrade } from './save-verified-upgrade.ts'
+import { type Credentials, findReasonNotToSync, isSyncPaused, isSyncPossible } from './start-conditions.ts'
 import { type SyncRun, startSyncRun } from './sync-run.ts'
 import { WritingGate } from './writing-gate.ts'
 
 const log = createLogger('SyncManager')
 
-interface Credentials {
-  userId: string
-  accessToken: string
-}
-
 const IN_PROGRESS = 'Sync already in progress'
 const CANCELLED = 'Sync cancelled'
+const NO_CREDENTIALS: Credentials = { userId: '', accessToken: '' }
 
 /** If the periodic timer hasn't run for this long, the computer was asleep. */
 const SLEEP_MS = 3 * 60_000
@@ -55,38 +53,48 @@ const SLEEP_MS = 3 * 60_000
 const syncCompleted = createEvent<SyncResult>('sync-completed')
 
 /**
- * Calls its listeners after each cycle that has exchanged everything, except perhaps photos. Analysis and chapters wait
- * for this, since they have to know what other devices have done.
+ * Adds a listener that is called after each cycle that has exchanged everything, except perhaps images. Analysis and
+ * chapters wait for this, because they have to know what other devices have done.
  */
 export const onSyncCompleted = syncCompleted.on
 
 export class SyncManager {
   readonly #config: SyncConfig
   #credentials: Credentials | null = null
-  #isAvailable = false
-  #isCycleWanted = false
-  /** The cycle that is being started or is running. Callers that want one meanwhile get the same promise. */
-  #cycle: Promise<SyncResult> | null = null
-  #run: SyncRun | null = null
-  #areRowsDone = false
-  #waitingForRows: ((isReady: boolean) => void)[] = []
-
-  #lastCompletedAt: Date | null = null
-  #lastError: string | null = null
-  #wasPartial = false
-  #isReadyForAnalysis = false
-  /**
-   * How often sync has been unavailable (offline, locked or asleep), and the same number when the current cycle began.
-   * If they differ, other devices may have written something that this cycle doesn't bring.
-   */
-  #outages = 0
-  #outagesAtStart = 0
-  #lastAwakeAt = Date.now()
-
-  readonly #gate = new WritingGate(() => this.#startIfPossible())
-  #debounce: ReturnType<typeof setTimeout> | undefined
-  #tick: ReturnType<typeof setInterval> | undefined
   #subscriptions: (() => void)[] = []
+
+  // When to start a cycle
+  #syncAvailable = false
+  #syncRequested = false
+  readonly #writingGate = new WritingGate(() => this.#evaluateAndStartSync())
+  #debounceTimer: ReturnType<typeof setTimeout> | undefined
+  #periodicTimer: ReturnType<typeof setInterval> | undefined
+
+  // The current cycle
+  /** Resolves with the result of the cycle that is starting or running. Null if there is none. */
+  #activeCycle: Promise<SyncResult> | null = null
+  /** The worker process of the cycle. Null while the cycle is still starting. */
+  #activeRun: SyncRun | null = null
+  /** Whether the cycle has exchanged everything except images. */
+  #areRowsDone = false
+  /** Called when the cycle has exchanged all rows. They get whether the analysis can start. */
+  #rowsDoneCallbacks: ((isReady: boolean) => void)[] = []
+
+  // The last cycle
+  #lastSyncCompletedAt: Date | null = null
+  #lastError: string | null = null
+  #lastSyncWasPartial = false
+
+  /** Whether the analysis can start without another cycle. */
+  #analysisSyncReady = false
+  /**
+   * How often sync has been interrupted, because the program was offline or locked, or the computer was asleep. Other
+   * devices may have changed the journal each time, so a cycle that began before the last interruption isn't enough for
+   * the analysis.
+   */
+  #interruptionCount = 0
+  #interruptionCountAtStart = 0
+  #lastAwakeAt = Date.now()
 
   constructor(config: SyncConfig) {
     this.#config = config
@@ -99,127 +107,120 @@ export class SyncManager {
       onAppStateChanged((state) => this.#handleAppState(state)),
       onLocalWrite(() => this.onLocalChange()),
     ]
-    this.#isAvailable = isSyncPossible(getAppState())
+    this.#syncAvailable = isSyncPossible(getAppState())
   }
 
+  /** Call this when the journal is unlocked. Starts the first cycle. */
   initialize(userId: string, accessToken: string): void {
     this.#subscribe()
     this.#credentials = { userId, accessToken }
-    clearInterval(this.#tick)
+    clearInterval(this.#periodicTimer)
     this.#lastAwakeAt = Date.now()
-    this.#tick = setInterval(() => this.#syncWhenDue(), this.#config.periodicIntervalMs)
+    this.#periodicTimer = setInterval(() => this.#requestCycleWhenDue(), this.#config.periodicIntervalMs)
     this.#requestCycle()
   }
 
-  /** Also gives the token to the running cycle, which can last longer than the token that it began with. */
+  /** Also gives the token to the running cycle, because the cycle can last longer than its first token is valid. */
   updateAccessToken(accessToken: string): void {
     if (this.#credentials) this.#credentials.accessToken = accessToken
-    // Never give a cycle the token of another account: the backend would show it an empty journal, and it would take
-    // all deletions of this device for pushed.
-    if (getSessionTokenService().getUserId() === this.#run?.userId) this.#run.useToken(accessToken)
+    // Never give a cycle the token of another account. The backend would show an empty journal, and the cycle would
+    // conclude that this device's deletions had already arrived there.
+    const isSameAccount = getSessionTokenService().getUserId() === this.#activeRun?.userId
+    if (isSameAccount) this.#activeRun?.useToken(accessToken)
     // The last cycle may not have started because its token had expired.
-    if (this.#isCycleWanted) this.#startIfPossible()
+    if (this.#syncRequested) this.#evaluateAndStartSync()
   }
 
   /** Call this before closing the journal. `initialize` starts the manager again. */
   stop(): void {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
-    clearTimeout(this.#debounce)
-    clearInterval(this.#tick)
-    this.#gate.reset()
+    clearTimeout(this.#debounceTimer)
+    clearInterval(this.#periodicTimer)
+    this.#writingGate.reset()
     this.#credentials = null
-    this.#isCycleWanted = false
-    this.#lastCompletedAt = null
+    this.#syncRequested = false
+    this.#lastSyncCompletedAt = null
     this.#lastError = null
-    this.#wasPartial = false
-    this.#isReadyForAnalysis = false
+    this.#lastSyncWasPartial = false
+    this.#analysisSyncReady = false
     this.#cancelCycle()
     forgetUnconfirmedVersions()
-    this.#tellWindows()
-  }
-
-  /** Kills the running cycle. Its callers get the result "cancelled", and the state of this manager stays as it is. */
-  #cancelCycle() {
-    const run = this.#run
-    this.#run = null
-    this.#cycle = null
-    run?.kill()
+    this.#notifyStatusChange()
   }
 
   // ---- when a cycle starts
 
   #handleAppState(state: AppStateSnapshot) {
-    const wasAvailable = this.#isAvailable
-    this.#isAvailable = isSyncPossible(state)
-    if (wasAvailable && !this.#isAvailable) {
-      this.#noteOutage()
-      if (this.#run?.mode === 'upgrade') {
-        this.#cancelCycle()
-        this.#isCycleWanted = true
-      }
+    const wasAvailable = this.#syncAvailable
+    this.#syncAvailable = isSyncPossible(state)
+    if (wasAvailable && !this.#syncAvailable) {
+      this.#noteInterruption()
+      this.#restartUpgradeLater()
     }
-    if (!wasAvailable && this.#isAvailable) this.#startIfPossible()
-    this.#tellWindows()
+    if (!wasAvailable && this.#syncAvailable) this.#evaluateAndStartSync()
+    this.#notifyStatusChange()
   }
 
-  /** Other devices may have worked on the journal during an outage, so the analysis has to wait for the next cycle. */
-  #noteOutage() {
-    this.#isReadyForAnalysis = false
-    this.#outages++
-  }
-
-  /** Counts a sleep as an outage: after waking up, a laptop may be online again before the program saw it offline. */
-  #detectSleep() {
-    const now = Date.now()
-    if (now - this.#lastAwakeAt > SLEEP_MS) this.#noteOutage()
-    this.#lastAwakeAt = now
+  /** Cancels a running journal update, and requests it again. It starts as soon as sync is available. */
+  #restartUpgradeLater() {
+    if (this.#activeRun?.mode !== 'upgrade') return
+    this.#cancelCycle()
+    this.#syncRequested = true
   }
 
   /** Starts one cycle for several writes in a row, some seconds after the last of them. */
   onLocalChange(): void {
-    clearTimeout(this.#debounce)
-    this.#debounce = setTimeout(() => this.#requestCycle(), this.#config.debounceMs)
+    clearTimeout(this.#debounceTimer)
+    this.#debounceTimer = setTimeout(() => this.#requestCycle(), this.#config.debounceMs)
   }
 
-  #syncWhenDue() {
+  #requestCycleWhenDue() {
     this.#detectSleep()
-    // The clock may have been set back since then. With a negative age, the next cycle would wait for hours.
-    const age = Math.abs(Date.now() - (this.#lastCompletedAt?.getTime() ?? 0))
-    if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#requestCycle()
+    if (this.#activeRun || !this.#syncAvailable) return
+    // Use the absolute value, because the clock may have been set back. With a negative one, sync would pause for
+    // hours.
+    const msSinceLastSync = Math.abs(Date.now() - (this.#lastSyncCompletedAt?.getTime() ?? 0))
+    if (msSinceLastSync >= this.#config.periodicIntervalMs) this.#requestCycle()
   }
 
+  /** Call this while the user is typing. Cycles that weren't started yet are delayed. */
   notifyWritingActivity(_source: string): void {
-    this.#gate.noteActivity(this.#isCycleWanted && !this.#run && this.#isAvailable)
+    const isCycleWaiting = this.#syncRequested && !this.#activeRun && this.#syncAvailable
+    this.#writingGate.noteActivity(isCycleWaiting)
   }
 
   #requestCycle() {
-    this.#isCycleWanted = true
-    this.#startIfPossible()
+    this.#syncRequested = true
+    this.#evaluateAndStartSync()
   }
 
-  #startIfPossible() {
+  /** Starts the requested cycle, unless something speaks against it. */
+  #evaluateAndStartSync() {
     const { appState, journalUpdate } = getAppState()
-    if (appState === 'APP_UPDATING' && journalUpdate.status === 'error') return // until the user tries again
-    if (!this.#isAvailable || this.#run) return
-    if (!this.#isCycleWanted) return this.#gate.endDelay()
-    if (!this.#gate.shouldWait()) void this.#start()
+    const hasUpdateFailed = appState === 'APP_UPDATING' && journalUpdate.status === 'error'
+    if (hasUpdateFailed) return // until the user tries again
+    if (!this.#syncAvailable || this.#activeRun) return
+    if (!this.#syncRequested) return this.#writingGate.endDelay()
+    if (!this.#writingGate.shouldWait()) void this.#startCycle()
   }
 
   /** Starts a cycle at once, even while the user is typing. */
   async forceSync(): Promise<SyncResult> {
-    if (!this.#isAvailable) return failedSyncResult('Sync unavailable - internet or backend not available')
-    if (this.#run) return failedSyncResult(IN_PROGRESS)
-    clearTimeout(this.#debounce)
-    return this.#start()
+    if (!this.#syncAvailable) return failedSyncResult('Sync unavailable - internet or backend not available')
+    if (this.#activeRun) return failedSyncResult(IN_PROGRESS)
+    clearTimeout(this.#debounceTimer)
+    return this.#startCycle()
   }
 
   // ---- one cycle
 
-  #start(): Promise<SyncResult> {
-    return this.#cycle ?? this.#trackCycle(this.#runCycle())
+  /** If a cycle is already starting or running, its result is returned. */
+  #startCycle(): Promise<SyncResult> {
+    return this.#activeCycle ?? this.#trackCycle(this.#runCycle())
   }
 
+  /** Keeps the promise in `#activeCycle` until the cycle has ended. Never rejects, but returns a failed result. */
   #trackCycle(running: Promise<SyncResult>): Promise<SyncResult> {
     const cycle = running
       .catch((error) => {
@@ -227,161 +228,214 @@ export class SyncManager {
         return failedSyncResult('Orvale update could not start')
       })
       .then((result) => {
-        if (this.#cycle !== cycle) return result
-        this.#cycle = null
+        const wasCancelled = this.#activeCycle !== cycle
+        if (wasCancelled) return result
+        this.#activeCycle = null
         if (!result.success && getAppState().appState === 'APP_UPDATING') reportJournalUpdate('error')
         return result
       })
-    this.#cycle = cycle
+    this.#activeCycle = cycle
     return cycle
   }
 
   async #runCycle(): Promise<SyncResult> {
-    this.#outagesAtStart = this.#outages
+    this.#interruptionCountAtStart = this.#interruptionCount
     const mode = getAppState().appState === 'APP_UPDATING' ? 'upgrade' : 'normal'
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (accessToken && this.#credentials) this.#credentials.accessToken = accessToken
-    if (!this.#isAvailable || (mode === 'upgrade' && getAppState().appState !== 'APP_UPDATING')) {
-      return failedSyncResult(CANCELLED)
-    }
-    return this.#runWorker(mode, this.#credentials)
+    const isUpgradeObsolete = mode === 'upgrade' && getAppState().appState !== 'APP_UPDATING'
+    if (!this.#syncAvailable || isUpgradeObsolete) return failedSyncResult(CANCELLED)
+    return this.#runWorker(mode, this.#credentials ?? NO_CREDENTIALS)
   }
 
-  async #runWorker(mode: SyncWorkerMode, credentials: Credentials | null): Promise<SyncResult> {
-    const refusal = findReasonNotToSync(mode, credentials)
-    if (refusal || !credentials) {
-      // Show an error, since the window must not say that everything is synced while nothing can be sent.
-      this.#lastError = refusal ?? MISSING_CREDENTIALS
-      this.#tellWindows()
-      return failedSyncResult(this.#lastError)
-    }
-    if (this.#run) return failedSyncResult(IN_PROGRESS)
+  async #runWorker(mode: SyncWorkerMode, credentials: Credentials): Promise<SyncResult> {
+    const reason = findReasonNotToSync(mode, credentials)
+    if (reason) return this.#failToStart(reason)
+    if (this.#activeRun) return failedSyncResult(IN_PROGRESS)
     if (mode !== 'restore') {
-      this.#gate.endDelay()
-      this.#isCycleWanted = false
+      this.#writingGate.endDelay()
+      this.#syncRequested = false
     }
     if (mode === 'upgrade') reportJournalUpdate('running', 0)
     this.#lastError = null
-    this.#wasPartial = false
+    this.#lastSyncWasPartial = false
 
     let run: SyncRun
     try {
-      const { supabaseUrl, supabasePublishableKey } = this.#config
-      const settings = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
-      run = startSyncRun({ mode, ...credentials, ...settings, encryptionKey: getDEKHex() }, (report) => {
-        if (this.#run !== run) return
-        if (report.type === 'progress') reportJournalUpdate('running', report.processed)
-        else if (mode === 'normal') this.#handleRowsDone(report.pulled)
-      })
+      run = this.#startWorker(mode, credentials)
     } catch (error) {
       log.error('Failed to start utility process', { error: errorText(error) })
-      this.#lastError = errorText(error, 'Failed to start sync process')
-      this.#tellWindows()
-      return failedSyncResult(this.#lastError)
+      return this.#failToStart(errorText(error, 'Failed to start sync process'))
     }
-    this.#run = run
+    this.#activeRun = run
     this.#areRowsDone = false
-    this.#tellWindows()
+    this.#notifyStatusChange()
     const { result, code } = await run.end
-    if (this.#run !== run) return failedSyncResult(CANCELLED)
-    this.#run = null
-    return this.#handleResult(mode, mode === 'upgrade' ? confirmUpgrade(result, code, credentials.userId) : result)
+    const wasCancelled = this.#activeRun !== run
+    if (wasCancelled) return failedSyncResult(CANCELLED)
+    this.#activeRun = null
+    return this.#handleResult(mode, mode === 'upgrade' ? saveVerifiedUpgrade(result, code, credentials.userId) : result)
+  }
+
+  /** Shows the error, because the window must not say that everything is synced while nothing can be sent. */
+  #failToStart(reason: string): SyncResult {
+    this.#lastError = reason
+    this.#notifyStatusChange()
+    return failedSyncResult(reason)
+  }
+
+  #startWorker(mode: SyncWorkerMode, credentials: Credentials): SyncRun {
+    const { supabaseUrl, supabasePublishableKey } = this.#config
+    const settings = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
+    const run = startSyncRun({ mode, ...credentials, ...settings, encryptionKey: getDEKHex() }, (report) => {
+      if (this.#activeRun === run) this.#handleReport(mode, report)
+    })
+    return run
+  }
+
+  #handleReport(mode: SyncWorkerMode, report: SyncReport) {
+    if (report.type === 'progress') reportJournalUpdate('running', report.processed)
+    else if (mode === 'normal') this.#handleRowsDone(report.pulled)
   }
 
   /**
-   * Called when a cycle has exchanged everything except photos. After a first sign-in these take hours, so the analysis
-   * doesn't wait for them.
+   * Called when a cycle has exchanged everything except images. After the first sign-in, the images can take hours, so
+   * the analysis doesn't wait for them.
    */
-  #handleRowsDone(pulled: TablePullResult[]) {
+  #handleRowsDone(pullResults: TablePullResult[]) {
     this.#areRowsDone = true
-    if (this.#hadOutage) return // those who are waiting need the cycle after this one
-    this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
-    for (const resolve of this.#waitingForRows.splice(0)) resolve(this.#isReadyForAnalysis)
+    if (this.#wasCycleInterrupted) return // the analysis has to wait for the next cycle
+    this.#analysisSyncReady = hasPulledAnalysisTables(pullResults)
+    for (const callback of this.#rowsDoneCallbacks.splice(0)) callback(this.#analysisSyncReady)
   }
 
-  /** Whether sync has been unavailable since the current cycle began. */
-  get #hadOutage(): boolean {
-    return this.#outages > this.#outagesAtStart
+  /** Kills the running cycle. Its callers get the result "cancelled". */
+  #cancelCycle() {
+    const run = this.#activeRun
+    this.#activeRun = null
+    this.#activeCycle = null
+    run?.kill()
   }
 
-  /** Whether a cycle is exchanging rows. Photos don't count. The derived analysis pauses during this time. */
-  isExchangingRows(): boolean {
-    return this.#run !== null && !this.#areRowsDone
-  }
+  // ---- after a cycle
 
   #handleResult(mode: SyncWorkerMode, result: SyncResult): SyncResult {
-    if (result.success && mode === 'upgrade') this.#isReadyForAnalysis = true
-    if (result.success && mode === 'normal') {
-      this.#lastCompletedAt = new Date()
-      this.#isReadyForAnalysis = !this.#hadOutage
-    } else if (result.outcome === 'partial' && mode === 'normal') {
-      this.#wasPartial = true
-      this.#isReadyForAnalysis = !this.#hadOutage && canAnalyzeAfterSync(result)
-      log.warn('Sync completed partially', getFailedTables(result))
-    } else if (!result.success) {
-      this.#lastError = result.error ?? 'Unknown error'
-      log.error('Sync failed', { error: this.#lastError })
-    }
-    this.#tellWindows()
-    if (mode === 'normal' && isCompleteExceptPhotos(result)) syncCompleted.emit(result)
-    // Wait until `#trackCycle` has cleared `#cycle`. Before that, no new cycle can start.
+    if (result.success) this.#handleSuccess(mode)
+    else if (mode === 'normal' && result.outcome === 'partial') this.#handlePartialResult(result)
+    else this.#handleFailure(result)
+    this.#notifyStatusChange()
+    if (mode === 'normal' && isCompleteExceptImages(result)) syncCompleted.emit(result)
+    // Wait until `#trackCycle` has cleared `#activeCycle`. Before that, no new cycle can start.
     if (mode !== 'restore') setImmediate(() => this.#startNextIfNeeded(mode, result))
     return result
   }
 
+  #handleSuccess(mode: SyncWorkerMode) {
+    if (mode === 'upgrade') this.#analysisSyncReady = true
+    if (mode !== 'normal') return
+    this.#lastSyncCompletedAt = new Date()
+    this.#analysisSyncReady = !this.#wasCycleInterrupted
+  }
+
+  #handlePartialResult(result: SyncResult) {
+    this.#lastSyncWasPartial = true
+    this.#analysisSyncReady = !this.#wasCycleInterrupted && canAnalyzeAfterSync(result)
+    log.warn('Sync completed partially', getFailedTables(result))
+  }
+
+  #handleFailure(result: SyncResult) {
+    this.#lastError = result.error ?? 'Unknown error'
+    log.error('Sync failed', { error: this.#lastError })
+  }
+
   /**
-   * Starts the next cycle at once if something was written during the last one, or if photos are left. An update of the
-   * journal transfers no photos, so a normal cycle always follows it.
+   * Starts the next cycle at once if something was written during the last one, or if images are left. A journal update
+   * transfers no images, so a normal cycle always follows it.
    */
   #startNextIfNeeded(mode: SyncWorkerMode, result: SyncResult) {
     if (!this.#credentials) return
-    if (mode === 'normal' && /jwt expired/i.test(result.error ?? '')) return void this.#retryWithNewToken()
-    const hasMore = shouldSyncMorePhotos(result) || (mode === 'upgrade' && result.success)
-    if (hasMore) this.#isCycleWanted = true
-    // After a failure, another cycle would fail as well. If one is wanted, it starts once sync is possible again.
-    if (result.outcome !== 'failed') this.#startIfPossible()
+    const hasTokenExpired = mode === 'normal' && /jwt expired/i.test(result.error ?? '')
+    if (hasTokenExpired) {
+      void this.#retryWithNewToken()
+      return
+    }
+    const hasCompletedUpgrade = mode === 'upgrade' && result.success
+    if (hasCompletedUpgrade || shouldSyncMoreImages(result)) this.#syncRequested = true
+    // After a failure, another cycle would fail as well. A requested one starts when sync becomes available again.
+    if (result.outcome !== 'failed') this.#evaluateAndStartSync()
   }
 
   async #retryWithNewToken() {
-    if (!this.#isAvailable) return
-    const outcome = await getSessionTokenService().refresh()
-    if (outcome.type !== 'success' || !this.#credentials) return
-    this.#credentials.accessToken = outcome.accessToken
+    if (!this.#syncAvailable) return
+    const refresh = await getSessionTokenService().refresh()
+    if (refresh.type !== 'success' || !this.#credentials) return
+    this.#credentials.accessToken = refresh.accessToken
     this.#requestCycle()
   }
 
-  // ---- work that waits for a cycle
+  // ---- work that has to know what other devices have done
 
-  /** Waits for a cycle if necessary. Returns whether the analysis can start without missing what other devices did. */
+  /** Waits for a cycle if necessary. Returns whether the analysis of entries can start. */
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
     this.#detectSleep()
-    if (!this.#isAvailable) return false
-    if (!this.isExchangingRows() && this.#isReadyForAnalysis) return true
-    const outages = this.#outages
+    if (!this.#syncAvailable) return false
+    if (!this.isExchangingRows() && this.#analysisSyncReady) return true
+    const interruptionCount = this.#interruptionCount
     return new Promise((resolve) => {
-      this.#waitingForRows.push(resolve)
-      void this.#nextResult().then((result) => resolve(this.#outages === outages && canAnalyzeAfterSync(result)))
+      // The first of these two calls decides: all rows are exchanged long before the cycle ends if there are many
+      // images.
+      this.#rowsDoneCallbacks.push(resolve)
+      void this.#getNextResult().then((result) => {
+        const wasInterrupted = this.#interruptionCount !== interruptionCount
+        resolve(!wasInterrupted && canAnalyzeAfterSync(result))
+      })
     })
   }
 
-  /** Does the same for writing a chapter, which needs all tables, even other devices' chapters, but no photos. */
+  /** Does the same for writing a chapter. This needs all tables, even the chapters of other devices, but no images. */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
     this.#detectSleep()
-    if (!this.#isAvailable) return false
-    const isUpToDate = this.#isReadyForAnalysis && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError
-    if (!this.#run && isUpToDate) return true
-    const outages = this.#outages
-    return isCompleteExceptPhotos(await this.#nextResult()) && this.#outages === outages
+    if (!this.#syncAvailable) return false
+    const hasSyncedAllTables = this.#lastSyncCompletedAt && !this.#lastSyncWasPartial && !this.#lastError
+    if (!this.#activeRun && this.#analysisSyncReady && hasSyncedAllTables) return true
+    const interruptionCount = this.#interruptionCount
+    const result = await this.#getNextResult()
+    const wasInterrupted = this.#interruptionCount !== interruptionCount
+    return !wasInterrupted && isCompleteExceptImages(result)
   }
 
-  async #nextResult(): Promise<SyncResult> {
-    // After an outage, the current cycle isn't enough: wait for its end, and start another one. Listeners of
-    // `onSyncCompleted` get here too, before `#cycle` is cleared.
-    if (this.#cycle && this.#hadOutage) await this.#cycle
-    // A new cycle pushes all local changes, so cancel the timer for them. A running one may have missed the latest.
-    if (!this.#run) clearTimeout(this.#debounce)
-    return this.#start()
+  /** Returns the result of the current cycle, or of a new one if the current one was interrupted. */
+  async #getNextResult(): Promise<SyncResult> {
+    // Listeners of `onSyncCompleted` also get to this line, before `#activeCycle` is cleared.
+    if (this.#activeCycle && this.#wasCycleInterrupted) await this.#activeCycle
+    // A new cycle pushes all local changes, so it replaces the delayed one. A running cycle may have missed the latest.
+    if (!this.#activeRun) clearTimeout(this.#debounceTimer)
+    return this.#startCycle()
   }
+
+  /** Returns whether a cycle is exchanging rows. It may go on with images after that. */
+  isExchangingRows(): boolean {
+    return this.#activeRun !== null && !this.#areRowsDone
+  }
+
+  /** Whether there was an interruption since the current cycle began. */
+  get #wasCycleInterrupted(): boolean {
+    return this.#interruptionCount > this.#interruptionCountAtStart
+  }
+
+  #noteInterruption() {
+    this.#analysisSyncReady = false
+    this.#interruptionCount++
+  }
+
+  /** Counts sleep as an interruption. After waking up, a laptop can be online again before the program notices. */
+  #detectSleep() {
+    const now = Date.now()
+    if (now - this.#lastAwakeAt > SLEEP_MS) this.#noteInterruption()
+    this.#lastAwakeAt = now
+  }
+
+  // ---- restoring and updating a journal
 
   /** Pulls the user's whole journal into the open, empty database. */
   async restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult> {
@@ -390,25 +444,25 @@ export class SyncManager {
   }
 
   hasActiveSyncWorker(): boolean {
-    return this.#cycle !== null || this.#run !== null
+    return this.#activeCycle !== null || this.#activeRun !== null
   }
 
-  // ---- the update of an older journal
-
+  /** Starts the journal update again after it has failed or was postponed. */
   async retryJournalUpdate(): Promise<SyncResult> {
-    if (this.#run) return this.#cycle ?? failedSyncResult(IN_PROGRESS)
+    if (this.#activeRun) return this.#activeCycle ?? failedSyncResult(IN_PROGRESS)
     if (!isUnlocked() || !isDatabaseInitialized()) return failedSyncResult('Journal is locked')
     const { capabilities, user } = getAppState()
-    if (!capabilities.canUseAuth || !user || !getStoredAccessToken()) return failedSyncResult('Update unavailable')
-    this.#isCycleWanted = true
+    const canUpdate = capabilities.canUseAuth && user && getStoredAccessToken()
+    if (!canUpdate) return failedSyncResult('Update unavailable')
+    this.#syncRequested = true
     reportJournalUpdate('pending', 0) // this can make sync available, which already starts the cycle
-    return this.#start()
+    return this.#startCycle()
   }
 
-  /** Cancels the update, because the user wants to write first. It starts again after the next unlock. */
+  /** Postpones the journal update, because the user wants to write first. It starts again after the next unlock. */
   continueOfflineDuringUpdate(): void {
     if (getAppState().appState !== 'APP_UPDATING') return
-    this.#isCycleWanted = false
+    this.#syncRequested = false
     this.#cancelCycle()
     reportJournalUpdate('deferred')
   }
@@ -416,83 +470,30 @@ export class SyncManager {
   // ---- the status for the windows
 
   getStatus(): SyncStatusPayload['status'] {
-    if (this.#run) return 'syncing'
+    if (this.#activeRun) return 'syncing'
     if (this.#lastError) return 'error'
-    return this.#wasPartial || isSyncPaused(getAppState()) ? 'partial' : 'idle'
+    return this.#lastSyncWasPartial || isSyncPaused(getAppState()) ? 'partial' : 'idle'
   }
 
   getLastSyncCompletedAt(): string | null {
-    return this.#lastCompletedAt?.toISOString() ?? null
+    return this.#lastSyncCompletedAt?.toISOString() ?? null
   }
 
-  #tellWindows() {
+  #notifyStatusChange() {
     const lastSyncCompletedAt = this.getLastSyncCompletedAt()
     notifyWindows('sync:status-changed', { status: this.getStatus(), lastSyncCompletedAt })
   }
 }
 
-const isSyncPossible = ({ appState, capabilities }: AppStateSnapshot) =>
-  capabilities.canUseSync && (appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING')
-
-/**
- * Whether sync is paused although the backend can be reached: because an update was postponed, or until the user signs
- * in again. The window must not say then that everything is synced.
- */
-const isSyncPaused = ({ appState, capabilities, availabilityReason }: AppStateSnapshot) =>
-  availabilityReason === 'ok' &&
-  (appState === 'APP_UNLOCKED_NEEDS_REAUTH' || (appState === 'APP_UNLOCKED' && !capabilities.canUseSync))
-
+/** Shows the progress of the journal update in the windows. */
 function reportJournalUpdate(status: Parameters<typeof setJournalUpdateState>[0], processed?: number) {
   setJournalUpdateState(status, processed)
   recomputeAppState()
 }
 
-const MISSING_CREDENTIALS = 'Not initialized - missing credentials'
-
-/** Returns why a cycle can't start, or null if it can. */
-function findReasonNotToSync(mode: SyncWorkerMode, credentials: Credentials | null): string | null {
-  const session = getSessionTokenService()
-  if (!credentials?.userId || !credentials.accessToken) {
-    log.error('Sync aborted: missing credentials')
-    return MISSING_CREDENTIALS
-  }
-  if (session.getUserId() !== credentials.userId) return 'Authenticated account mismatch'
-  if (session.isTokenExpired(credentials.accessToken)) {
-    log.error('Sync aborted: access token expired')
-    return 'Access token expired'
-  }
-  const isJournalThere = mode === 'restore' ? isDatabaseOpen() : isDatabaseInitialized()
-  if (isJournalThere && isUnlocked()) return null
-  log.error('Sync aborted: database not ready or encryption locked')
-  return 'Database not initialized or encryption locked'
-}
-
-/**
- * Notes in the user cache that the journal has been updated. Returns a failed result instead if the account, the key or
- * the app state is no longer the same as when the update began.
- */
-function confirmUpgrade(result: SyncResult, code: number | null, userId: string): SyncResult {
-  const isVerified =
-    result.success &&
-    result.upgradeVerified &&
-    code === 0 &&
-    loadUserCache()?.user_id === userId &&
-    isUnlocked() &&
-    getSessionTokenService().getUserId() === userId &&
-    getAppState().appState === 'APP_UPDATING'
-  if (!isVerified) {
-    return result.success ? failedSyncResult('Update verification was not received') : result
-  }
-  try {
-    if (updateUserCache({ sync_crypto_version: 2 })) return result
-  } catch (error) {
-    log.error('Update could not be noted', { error: errorText(error) })
-  }
-  return failedSyncResult('Orvale update could not be saved')
-}
-
 let syncManager: SyncManager | null = null
 
+/** Stops the previous manager, if there is one. */
 export function initSyncManager(config: SyncConfig): SyncManager {
   shutdownSyncManager()
   syncManager = new SyncManager(config)

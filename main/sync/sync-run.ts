@@ -14,18 +14,23 @@ import { setupWorkerBridge } from './worker-bridge.ts'
 export interface SyncRun {
   readonly mode: SyncWorkerInit['mode']
   readonly userId: string
-  /** Resolves when the process has ended. If it has sent no result, the cycle has failed, whatever the exit code. */
+  /**
+   * Resolves with the result and the exit code when the process has ended. Without a result from the process, this is a
+   * failed result.
+   */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
+  /** Replaces the access token, because a cycle can last longer than its first token is valid. */
   useToken(accessToken: string): void
   kill(): void
 }
 
+/** Starts a worker process for one sync cycle. */
 export function startSyncRun(init: SyncWorkerInit, onReport: (report: SyncReport) => void): SyncRun {
   const worker = startWorker<ToSyncWorker, FromSyncWorker>('workers/sync/index', {
     name: 'sync-worker',
     env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
   })
-  const stopAnswering = setupWorkerBridge(worker)
+  const stopResponding = setupWorkerBridge(worker)
   let result = failedSyncResult('Process terminated unexpectedly')
   worker.onMessage((message) => {
     if (message.type === 'result') result = message.payload
@@ -41,7 +46,7 @@ export function startSyncRun(init: SyncWorkerInit, onReport: (report: SyncReport
     end,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
     kill: () => {
-      stopAnswering()
+      stopResponding()
       worker.kill()
     },
   }

@@ -5,7 +5,7 @@ import { columnExists, tableExists } from '../db/schema.ts'
 
 type UnsyncedCounts = Record<SyncedTable, number>
 
-/** Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then. */
+/** Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then, to be safe. */
 export class UnsyncedStateUnreadableError extends Error {
   override name = 'UnsyncedStateUnreadableError'
 
@@ -17,20 +17,27 @@ export class UnsyncedStateUnreadableError extends Error {
   }
 }
 
-/** Throws unless this is a synced table. Call it before the name becomes part of an SQL statement. */
+/** Throws if the table isn't a synced one. Call this before using a name from another process in an SQL statement. */
 export function requireSyncTable(table: SyncedTable): SyncedTable {
   if (!SYNCED_TABLES.includes(table)) throw new Error(`Unknown sync table: ${table}`)
   return table
 }
 
-/** Counts the rows with changes that the backend hasn't confirmed. */
-export function countUnsyncedByTable(): UnsyncedCounts {
-  return countEach((table) => countUnsynced(getDatabase(), table))
+export function rowExists(table: SyncedTable, id: string): boolean {
+  return getDatabase().prepare(`select 1 from ${table} where id = ?`).get(id) !== undefined
 }
 
-/** Does the same for a journal whose migrations may have failed half-way, so that tables can be missing. */
+/** Returns for each table how many rows have changes that the backend hasn't confirmed. */
+export function countUnsyncedByTable(): UnsyncedCounts {
+  return countForEachTable((table) => countUnsynced(getDatabase(), table))
+}
+
+/**
+ * Does the same as `countUnsyncedByTable` for a journal whose migrations may have failed. A table that doesn't exist
+ * yet has no unsynced rows. Throws if a table can't be read.
+ */
 export function countUnsyncedByTableRaw(connection: Connection = getDatabase()): UnsyncedCounts {
-  return countEach((table) => {
+  return countForEachTable((table) => {
     try {
       if (!tableExists(connection, table)) return 0
       if (columnExists(connection, table, 'sync_status')) return countUnsynced(connection, table)
@@ -41,7 +48,7 @@ export function countUnsyncedByTableRaw(connection: Connection = getDatabase()):
   })
 }
 
-function countEach(count: (table: SyncedTable) => number): UnsyncedCounts {
+function countForEachTable(count: (table: SyncedTable) => number): UnsyncedCounts {
   return Object.fromEntries(SYNCED_TABLES.map((table) => [table, count(table)])) as UnsyncedCounts
 }
 
@@ -55,8 +62,8 @@ function countUnsynced(connection: Connection, table: SyncedTable): number {
  * loses them, the next sync cycle repeats them. SQLite keeps the order of all writes, so the user's next save also
  * brings these to the disk.
  *
- * This only covers what `work` does before it returns. Asynchronous work has to call this again for each later step,
- * since the user may save in between, and has to be able to rely on the disk.
+ * Only the synchronous part of `work` is covered. Asynchronous work has to call this again after each `await`, because
+ * the user may save in between, and a save has to wait for the disk.
  */
 export function withoutWaitingForDisk<Result>(work: () => Result): Result {
   const connection = getDatabase()

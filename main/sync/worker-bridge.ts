@@ -1,12 +1,12 @@
-/** Answers the database requests of the sync worker, which never opens the journal's file itself. */
+/** Responds to the database requests of the sync worker, which never opens the database itself. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createLogger } from '#services/logging/logger.ts'
 import type {
   FromSyncWorker,
   SyncDatabase,
-  SyncDatabaseAnswer,
   SyncDatabaseRequest,
+  SyncDatabaseResponse,
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import { errorText } from '#shared/error-text.ts'
@@ -15,14 +15,15 @@ import { takeDamagedImageIds } from '../db-ops/damaged-images.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { adoptRemoteId } from './duplicate-rows.ts'
-import { finishPull } from './finish-pull.ts'
-import { garbageCollectLocal, listSyncedRows, resolveMissingParent, resolveMissingRows } from './garbage.ts'
+import { doFollowUpWork } from './follow-up-work.ts'
+import { deleteOrMarkAsDirty, deleteRowOrMarkParentAsDirty, garbageCollectLocal, listSyncedRows } from './garbage.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
 import { withoutWaitingForDisk } from './sync-store.ts'
 
 const log = createLogger('WorkerBridge')
 
+/** The operations of `SyncDatabase`. Each returns its result either directly or as a promise. */
 type Operations = {
   [Method in keyof SyncDatabase]: (
     ...args: Parameters<SyncDatabase[Method]>
@@ -35,15 +36,15 @@ const operations: Operations = {
   setGcEpoch,
   garbageCollectLocal,
   applyPulledRecords,
-  finishPull,
+  doFollowUpWork,
   resetSyncingToDirty,
   claimDirtyRowsForPush,
   markSyncedBatch,
   resetToDirtyBatch,
   adoptRemoteId,
   listSyncedRows,
-  resolveMissingRows,
-  resolveMissingParent,
+  deleteOrMarkAsDirty,
+  deleteRowOrMarkParentAsDirty,
   getAllActiveAttachmentFileRecords,
   takeDamagedImageIds,
   getKeptAttachmentIds,
@@ -51,20 +52,21 @@ const operations: Operations = {
 }
 
 /**
- * Answers the sync worker's database requests. Call this before sending the worker its first message. Returns a
- * function that stops answering; call it before killing the worker or closing the journal.
+ * Responds to the sync worker's database requests. Call this before sending the worker its first message. Returns a
+ * function that stops responding; call it before killing the worker or closing the journal.
  */
 export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): () => void {
   let isOpen = true
-  let turn = Promise.resolve()
-  // Several requests can arrive together. Answer each in its own turn, so that the window doesn't have to wait for all.
-  async function answerInTurn(request: SyncDatabaseRequest) {
-    turn = turn.then(() => nextTurn())
-    await turn
+  let previousTurn = Promise.resolve()
+  // Several requests can arrive at once. Handle each in its own turn of the event loop, so that the window's requests
+  // don't have to wait for all of them.
+  async function respondInOwnTurn(request: SyncDatabaseRequest) {
+    previousTurn = previousTurn.then(() => nextTurn())
+    await previousTurn
     if (isOpen) worker.postMessage(await handleWorkerDbRequest(request))
   }
   worker.onMessage((message) => {
-    if (message.type === 'db-request') void answerInTurn(message)
+    if (message.type === 'db-request') void respondInOwnTurn(message)
   })
   return () => {
     isOpen = false
@@ -75,7 +77,7 @@ export async function handleWorkerDbRequest({
   requestId,
   method,
   args,
-}: SyncDatabaseRequest): Promise<SyncDatabaseAnswer> {
+}: SyncDatabaseRequest): Promise<SyncDatabaseResponse> {
   try {
     return { type: 'db-reply', requestId, result: await executeDbMethod(method, args) }
   } catch (error) {

@@ -1,38 +1,44 @@
-/** Delays sync cycles while the user is typing, since they keep the main process busy, but by three minutes at most. */
+/** Delays sync cycles while the user is typing, since they keep the main process busy. */
 
 /** How long the user counts as typing after the window has reported it. */
 const WRITE_ACTIVITY_TTL_MS = 8000
 const WRITE_GATE_RECHECK_BUFFER_MS = 250
+/** A cycle isn't delayed for longer than this. */
 const MAX_SYNC_DEFERRAL_WHILE_WRITING_MS = 180_000
 
-/** Uses `performance.now()`, since the system's clock can be set back. Sync would then wait for hours. */
+/** Uses `performance.now()`, because the system's clock can be set back. Sync would then wait for hours. */
 export class WritingGate {
   #writingUntil = 0
   #delayedSince: number | null = null
-  #timer: ReturnType<typeof setTimeout> | undefined
+  #recheckTimer: ReturnType<typeof setTimeout> | undefined
 
-  /** `onDelayOver` is called when a delayed cycle may be able to start. */
-  constructor(readonly onDelayOver: () => void) {}
+  /** `onRecheck` is called when the user may have stopped typing. It has to check again whether a cycle can start. */
+  constructor(readonly onRecheck: () => void) {}
 
+  /** Call this when the user is typing. `isCycleWanted` says whether a cycle is waiting for the end of it. */
   noteActivity(isCycleWanted: boolean): void {
     this.#writingUntil = Math.max(this.#writingUntil, performance.now() + WRITE_ACTIVITY_TTL_MS)
     if (isCycleWanted) this.#recheckLater()
   }
 
-  /** Whether a cycle that could start now has to wait, because the user is typing. */
+  /** Returns whether a cycle has to wait, because the user is typing. If so, `onRecheck` is called later. */
   shouldWait(): boolean {
     const now = performance.now()
     this.#delayedSince ??= now
-    const isOver = now >= this.#writingUntil || now - this.#delayedSince >= MAX_SYNC_DEFERRAL_WHILE_WRITING_MS
-    if (isOver) this.endDelay()
-    else this.#recheckLater()
-    return !isOver
+    const isUserTyping = now < this.#writingUntil
+    const hasWaitedTooLong = now - this.#delayedSince >= MAX_SYNC_DEFERRAL_WHILE_WRITING_MS
+    if (isUserTyping && !hasWaitedTooLong) {
+      this.#recheckLater()
+      return true
+    }
+    this.endDelay()
+    return false
   }
 
-  /** Ends the delay. The three minutes begin anew for the next cycle. */
+  /** Ends the delay. The next cycle can be delayed by up to three minutes again. */
   endDelay(): void {
     this.#delayedSince = null
-    clearTimeout(this.#timer)
+    clearTimeout(this.#recheckTimer)
   }
 
   reset(): void {
@@ -41,8 +47,8 @@ export class WritingGate {
   }
 
   #recheckLater() {
-    clearTimeout(this.#timer)
-    const wait = Math.max(0, this.#writingUntil - performance.now()) + WRITE_GATE_RECHECK_BUFFER_MS
-    this.#timer = setTimeout(this.onDelayOver, wait)
+    clearTimeout(this.#recheckTimer)
+    const remainingMs = Math.max(0, this.#writingUntil - performance.now())
+    this.#recheckTimer = setTimeout(this.onRecheck, remainingMs + WRITE_GATE_RECHECK_BUFFER_MS)
   }
 }

@@ -5,7 +5,7 @@ import { createLogger } from '../logging/logger.ts'
 
 const log = createLogger('SyncPreflight')
 
-/** Throws if the backend refuses a pull of any synced table. Fetches no rows. */
+/** Throws if the backend would refuse to return the rows of a synced table. Fetches no rows. */
 export async function preflightPullSchema(client: BackendClient, userId: string): Promise<void> {
   for (const { name: table, pullColumns } of SYNC_TABLES) {
     const { error } = await client.from(table).select(pullColumns).eq('user_id', userId).limit(0).retry(false)

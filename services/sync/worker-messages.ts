@@ -1,6 +1,6 @@
 /**
- * The messages between the main process and the sync worker. The worker talks to the backend, encrypts and decrypts.
- * Only the main process opens the journal's file, and it answers the worker's database requests one at a time.
+ * The messages between the main process and the sync worker. The worker exchanges rows with the backend, and encrypts
+ * and decrypts them. Only the main process opens the database. It handles the worker's database requests one at a time.
  */
 
 import type { SyncOutcome } from '#shared/sync-status.ts'
@@ -9,10 +9,12 @@ import type { SyncIssue } from '../backend/errors.ts'
 
 type SyncedTable = SyncTableConfig['name']
 
-/** "restore" only pulls, into an empty journal. "upgrade" also replaces old ciphertext formats on the backend. */
+/**
+ * "restore" only pulls, into an empty journal. "upgrade" also re-encrypts rows on the backend that have an old format.
+ */
 export type SyncWorkerMode = 'normal' | 'upgrade' | 'restore'
 
-/** Holds the journal's key, so it must never reach a log. */
+/** Contains the journal's key, so it must never be logged. */
 export interface SyncWorkerInit {
   mode: SyncWorkerMode
   userId: string
@@ -26,15 +28,15 @@ export interface SyncWorkerInit {
 
 export type ToSyncWorker =
   | { type: 'start'; payload: SyncWorkerInit }
-  /** A new access token, since a cycle can last longer than the one that it began with. */
+  /** A new access token, because a cycle can last longer than its first token is valid. */
   | { type: 'token'; accessToken: string }
-  | SyncDatabaseAnswer
+  | SyncDatabaseResponse
 
 export type FromSyncWorker = SyncDatabaseRequest | SyncReport | { type: 'result'; payload: SyncResult }
 
 /** What the worker reports while a cycle is running. */
 export type SyncReport =
-  /** Everything has been exchanged except photos. `pulled` has the results of the pull. */
+  /** Everything has been exchanged except images. `pulled` has the results of the pull. */
   | { type: 'rows-done'; pulled: TablePullResult[] }
   /** How many rows an upgrade has processed so far. */
   | { type: 'progress'; processed: number }
@@ -46,7 +48,7 @@ export interface SyncDatabaseRequest {
   args: unknown[]
 }
 
-export type SyncDatabaseAnswer =
+export type SyncDatabaseResponse =
   { type: 'db-reply'; requestId: string; result?: unknown } | { type: 'db-error'; requestId: string; error: string }
 
 export const SYNC_WORKER_EXIT_CODE = { success: 0, failed: 1, partial: 2 } satisfies Record<SyncOutcome, number>
@@ -60,8 +62,8 @@ export interface SyncResult {
   pullResults?: TablePullResult[]
   /** Empty after a restore. */
   pushResults?: TablePushResult[]
-  /** Whether photos still have to be downloaded, because the time for photos in this cycle was over. */
-  arePhotosMissing?: boolean
+  /** Whether images still have to be downloaded, because this cycle's time for images was over. */
+  areImagesMissing?: boolean
   /** Present if the cycle failed as a whole. */
   error?: string
   /** Set by an upgrade once it has checked that every encrypted field on the backend has the current format. */
@@ -75,16 +77,17 @@ export function failedSyncResult(error: string): SyncResult {
 export interface TablePullResult {
   table: SyncedTable
   status: 'success' | 'failed' | 'skipped'
-  /** Number of rows that changed something on this device. */
+  /** Number of rows that were applied, because they changed something on this device. */
   pulled: number
-  /** Number of rows that changed nothing on this device. */
+  /** Number of rows that weren't applied, because the local version was kept or was the same. */
   conflicts: number
   /**
-   * Number of rows that refer to a row that hasn't arrived yet. They weren't stored; the next cycle pulls them again.
+   * Number of rows that weren't stored, because they refer to a row that this device doesn't have yet. The next cycle
+   * pulls them again.
    */
   waiting: number
   error?: SyncIssue
-  /** The tables because of which this one was skipped. */
+  /** If this table was skipped: the tables that it depends on and that weren't pulled. */
   failedDependencies?: SyncedTable[]
 }
 
@@ -94,19 +97,19 @@ export interface TablePushResult {
   pushed: number
   errors: number
   /**
-   * Photos still have to be uploaded, and the rows that refer to them wait as well. This makes a cycle "partial" even
-   * if every table succeeded. Work that doesn't need photos can still go on.
+   * Set if images still have to be uploaded. The cycle is "partial" then, even if every table succeeded. Work that
+   * doesn't need images can begin all the same.
    */
-  isWaitingForPhotos?: true
+  isWaitingForImages?: true
   error?: SyncIssue
   failedDependencies?: SyncedTable[]
 }
 
-// ---- the worker's access to the journal's file
+// ---- the worker's access to the database
 
 /**
- * A row of a synced table, without `sync_status`. Its values have the types of the table's record in `db/records`, such
- * as booleans and lists, and not those that SQLite stores.
+ * A row of a synced table, without `sync_status`. Its values have the types that `db/records` declares for the table,
+ * such as booleans and lists. SQLite stores these as numbers and text.
  */
 export interface LocalSyncRecord {
   id: string
@@ -118,28 +121,28 @@ export interface LocalSyncRecord {
 export interface PulledRecord {
   row: LocalSyncRecord
   /**
-   * Fields that couldn't be decrypted. They arrive empty, and the text of a day as `UNREADABLE_TEXT`. A device that
-   * still has their content keeps it and pushes it again.
+   * The fields that couldn't be decrypted. They are empty in `row`, and the text of a day is `UNREADABLE_TEXT`. A
+   * device that still has their content keeps it, and pushes it again.
    */
   unreadable?: string[]
 }
 
 /**
- * Replaces the text of a day that couldn't be decrypted. It isn't a valid document, so the page says that the day can't
- * be opened. That way, nobody overwrites a text that other devices may still be able to read.
+ * Replaces the text of a day that couldn't be decrypted. It isn't a valid document, so the page refuses to open the
+ * day. Otherwise the user could overwrite a text that other devices may still be able to read.
  */
 export const UNREADABLE_TEXT = 'unreadable'
 
 export interface PulledApplyResult {
   applied: number
   conflicts: number
-  /** Ids of the rows that weren't stored, because they refer to a row that isn't in the journal yet. */
+  /** Ids of the rows that weren't stored, because they refer to a row that this device doesn't have yet. */
   waiting: string[]
-  /** The rows that they refer to. */
+  /** The rows that the waiting rows refer to. */
   missing: MissingRow[]
 }
 
-/** A row that another one refers to. */
+/** A row that a pulled row refers to, but that this device doesn't have yet. */
 export interface MissingRow {
   table: SyncedTable
   id: string
@@ -152,15 +155,16 @@ export interface SyncCursor {
   gcEpoch?: string | null
 }
 
-/** The row of `sync_state` that holds the garbage collection (GC) epoch, in place of a table's cursor. */
+/** Name of the row of `sync_state` that contains the garbage collection (GC) epoch. All other rows are cursors. */
 export const GC_META_KEY = '__gc_epoch__'
 
 /**
- * Used as the GC epoch when the backend can't have forgotten any deletion. Rows that are missing there then count as
- * lost, and are pushed again.
+ * Used as the GC epoch if rows that the backend doesn't have must not count as deleted. They are then pushed again,
+ * because the backend must have lost them.
  */
 export const NO_GC_EPOCH = '0000-01-01T00:00:00.000Z'
 
+/** The backend's confirmation that it has stored a pushed row. */
 export interface SyncAcknowledgement {
   id: string
   /** The row's `updated_at` on the backend, exactly as the backend writes it. */
@@ -178,23 +182,27 @@ export interface SyncDatabase {
   getSyncCursor(table: SyncedTable | typeof GC_META_KEY): SyncCursor
   updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string, lastRemoteId?: string): void
   setGcEpoch(gcEpoch: string): void
-  /** Removes some of the old deletions, since all at once would block the window. Returns whether any are left. */
+  /**
+   * Deletes some of the old tombstones, since deleting all at once would block the window. Returns whether to go on.
+   */
   garbageCollectLocal(gcEpoch: string): boolean
 
-  /** Stores pulled rows. Send them in the order of the backend's times, and at most `APPLY_SIZE` at once. */
+  /** Stores pulled rows. Send them in the order of the backend's times, and at most `APPLY_BATCH_SIZE` at once. */
   applyPulledRecords(table: SyncedTable, records: PulledRecord[]): PulledApplyResult
-  /** Called once in every cycle, after all tables have been pulled and before the first row is pushed. */
-  finishPull(results: TablePullResult[]): void
-
-  resetSyncingToDirty(): void
-  /** Returns rows with unsynced changes: by `updated_at`, oldest first, and images by their day, newest first. */
-  claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[]
-  markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void
-  resetToDirtyBatch(table: SyncedTable, ids: string[]): void
   /**
-   * Gives a row the id under which the backend has the same thing, such as a day or a pin. References to the row change
-   * as well, and it becomes dirty again.
+   * Does the work that needs a complete pull, such as cleaning up merged days. Call this once in every cycle, after all
+   * tables have been pulled and before the first row is pushed.
    */
+  doFollowUpWork(results: TablePullResult[]): void
+
+  /** Marks all rows as dirty again that an interrupted cycle has left as "syncing". */
+  resetSyncingToDirty(): void
+  /** Marks dirty rows as syncing, and returns them: the oldest changes first, but images of the newest days first. */
+  claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[]
+  markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowledgement[]): void
+  /** Marks claimed rows as dirty again if they couldn't be pushed. */
+  resetToDirtyBatch(table: SyncedTable, ids: string[]): void
+  /** Gives a row the id under which the backend already has the same thing, such as a pin. The row stays dirty. */
   adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void
 
   /** Returns synced rows in the order of their ids, beginning after `afterId`. */
@@ -204,26 +212,30 @@ export interface SyncDatabase {
     limit: number,
   ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[]
   /**
-   * Handles synced rows that the backend doesn't have. Those from before the epoch were deleted elsewhere, and are
-   * removed unless another row refers to them. All others become dirty. Call this for the tables in the reverse order
-   * of `SYNCED_TABLES`, so that rows are removed before the rows that they refer to.
+   * Handles synced rows that the backend doesn't have. Rows from before the epoch were deleted on another device, so
+   * they are deleted on this one, too, unless another row refers to them. All other rows become dirty. Call this for
+   * the tables in the reverse order of `SYNCED_TABLES`, so that rows are deleted before the rows that they refer to.
    */
-  resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void
+  deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void
   /**
-   * Handles a row that the backend refused because it lacks the row's parent. If the parent is deleted here, the row is
-   * deleted too. Otherwise the parent is pushed again. Returns false if the row has no parent in the journal.
+   * Handles a row that the backend has refused, because it doesn't have the row's parent. If the parent is deleted on
+   * this device, the row is deleted, too. Otherwise the parent becomes dirty, so that it is pushed again. Returns false
+   * if this device has no parent for the row either.
    */
-  resolveMissingParent(table: SyncedTable, id: string): boolean
+  deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean
 
   /** Returns all images that aren't deleted, newest day first. */
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]
-  /** Returns the images whose files couldn't be opened on this device since the last call. */
+  /** Returns the images whose files turned out to be damaged since the last call. */
   takeDamagedImageIds(): string[]
-  /** Returns the images whose files must be kept: the live ones, and for undo those deleted within the last day. */
+  /**
+   * Returns the images whose files must be kept. Images that were deleted within the last day are included, because the
+   * user may undo the deletion.
+   */
   getKeptAttachmentIds(): string[]
-  /** Returns which of these images a day's text still shows, even if their rows are deleted. Keep their files too. */
+  /** Returns which of these images the text of a day still shows. Keep their files, even if their rows are deleted. */
   getShownAttachmentIds(ids: string[]): string[]
 }
 
-/** Rows in one request to the main process. More would block it for longer than a keystroke may wait. */
+/** Pulled rows in one request to the main process. More rows would block it for so long that typing stutters. */
 export const APPLY_BATCH_SIZE = 50

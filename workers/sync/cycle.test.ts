@@ -8,7 +8,7 @@ import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
 import { UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 
-// Cases that the random test in `dev/devices/life.ts` rarely reaches. That test covers all others.
+// These cases rarely occur in the random simulation in `dev/devices/life.ts`. It covers all other cases of sync.
 
 let backend: Backend
 let laptop: Device
@@ -45,15 +45,15 @@ afterEach(async () => {
 const DAY = '2026-05-01'
 const NEXT_DAY = '2026-05-02'
 
-async function addPhoto(device: Device) {
+async function addImage(device: Device) {
   await device.open(DAY)
   await device.add('s1', 0, true)
   await device.addPhoto('lake')
   await device.save()
 }
 
-test('encrypts all texts and photos, and brings them to the other device', async () => {
-  await addPhoto(laptop)
+test('encrypts all texts and images, and syncs them to the other device', async () => {
+  await addImage(laptop)
   await laptop.finish()
   await laptop.analyse(DAY, 'Gardening', 0.5)
   await laptop.chat(0, 'Why was I sad?')
@@ -71,7 +71,7 @@ test('encrypts all texts and photos, and brings them to the other device', async
   }
 })
 
-test('reveals no text to a backend that adds columns to its answers', async () => {
+test('reveals no text to a backend that adds columns to its responses', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.setName('Ada')
   await laptop.sync()
@@ -83,22 +83,22 @@ test('reveals no text to a backend that adds columns to its answers', async () =
   expect(await laptop.hasSent('First day')).toBe(false)
 })
 
-test('reports that all rows have been exchanged before it uploads the first photo', async () => {
-  await addPhoto(laptop)
+test('reports that all rows have been exchanged before it uploads the first image', async () => {
+  await addImage(laptop)
   await laptop.chat(0, 'Why was I sad?')
   await laptop.sync()
-  for (const [sent, isWord] of [
+  for (const [sent, isSentBefore] of [
     ['"entry_date"', true],
     ['"role"', true],
     ['"storage_key"', false],
     ['OVAT', false],
   ] as const) {
-    expect([sent, await laptop.hasSentWithWords(sent), await laptop.hasSent(sent)]).toEqual([sent, isWord, true])
+    expect([sent, await laptop.hasSentWithWords(sent), await laptop.hasSent(sent)]).toEqual([sent, isSentBefore, true])
   }
 })
 
-test('syncs the text of a day at once, and a photo that could not be uploaded in the next cycle', async () => {
-  await addPhoto(laptop)
+test('syncs the text of a day at once, and an image whose upload has failed in the next cycle', async () => {
+  await addImage(laptop)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   expect(await laptop.sync()).toMatchObject({ outcome: 'partial' })
   await other.sync()
@@ -112,8 +112,8 @@ test('syncs the text of a day at once, and a photo that could not be uploaded in
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('removes the file of a deleted photo in the next cycle if that failed at first', async () => {
-  await addPhoto(laptop)
+test('deletes the file of a deleted image in the next cycle if the backend refused it at first', async () => {
+  await addImage(laptop)
   await laptop.sync()
   await laptop.leave()
   await laptop.deleteDay(DAY)
@@ -128,8 +128,8 @@ test('removes the file of a deleted photo in the next cycle if that failed at fi
   expect(await laptop.countUnsynced()).toEqual({})
 })
 
-test('removes the uploaded file of a photo that was deleted before its row was pushed', async () => {
-  await addPhoto(laptop)
+test('deletes the uploaded file of an image that was deleted before its row was pushed', async () => {
+  await addImage(laptop)
   await laptop.sync()
   await backend.sql('delete from entry_attachments where user_id = $1', [userId])
   await laptop.leave()
@@ -138,8 +138,8 @@ test('removes the uploaded file of a photo that was deleted before its row was p
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])
 })
 
-test('shows a photo on both devices that was restored after its deletion had been synced', async () => {
-  await addPhoto(laptop)
+test('shows an image on both devices that was restored after its deletion had been synced', async () => {
+  await addImage(laptop)
   const text = await laptop.readDay(DAY)
   for (const device of [laptop, other]) await device.sync()
   await laptop.open(DAY)
@@ -183,7 +183,7 @@ test('fails with a wrong key, and pushes nothing', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.sync()
   await damageText(DAY)
-  await other.writeDay(NEXT_DAY, 'Under another key')
+  await other.writeDay(NEXT_DAY, 'Encrypted with another key')
   const result = await other.sync()
   expect(result).toMatchObject({ outcome: 'failed', error: expect.stringContaining('opens with its key') })
   expect(await readContent(NEXT_DAY)).toEqual([])
@@ -204,11 +204,11 @@ test('upgrades old ciphertext even after an interruption, without changing the t
   for (const day of days) await writeInOldFormat(day, String(await laptop.readDay(day)))
   const times = await readTimes()
   expect(await laptop.sync('upgrade', 75)).toBeNull()
-  const renewed = async () =>
+  const countCurrentFormat = async () =>
     (await backend.sql(`select 1 from entries where user_id = $1 and content like 'OV2:%'`, [userId])).length
-  expect(await renewed()).toBeLessThan(5)
+  expect(await countCurrentFormat()).toBeLessThan(5)
   expect(await laptop.sync('upgrade')).toMatchObject({ outcome: 'success', upgradeVerified: true })
-  expect(await renewed()).toBe(5)
+  expect(await countCurrentFormat()).toBe(5)
   expect(await readTimes()).toEqual(times)
   await other.sync('upgrade')
   expect(await other.dump('entries')).toEqual(await laptop.dump('entries'))
@@ -220,7 +220,7 @@ test('upgrades old ciphertext even after an interruption, without changing the t
     upgradeVerified: true,
   })
   await laptop.setLongestPage()
-  expect(await renewed()).toBe(5)
+  expect(await countCurrentFormat()).toBe(5)
 })
 
 const STATEMENT_TIMEOUT = { code: '57014', message: 'canceling statement due to statement timeout' }
@@ -228,25 +228,25 @@ const STATEMENT_TIMEOUT = { code: '57014', message: 'canceling statement due to 
 const readTimes = () => backend.sql('select id, updated_at from entries where user_id = $1 order by id', [userId])
 
 /** Gives a day on the backend a text in the encryption format of earlier versions. */
-async function writeInOldFormat(day: string, words: string) {
-  const text = Buffer.from(words)
+async function writeInOldFormat(day: string, content: string) {
+  const text = Buffer.from(content)
   const nonce = randomBytes(24)
-  const box = Buffer.alloc(text.length + 16)
-  sodium.crypto_secretbox_easy(box, text, nonce, testDek())
+  const ciphertext = Buffer.alloc(text.length + 16)
+  sodium.crypto_secretbox_easy(ciphertext, text, nonce, testDek())
   await backend.sql(
     `update entries set content = $3 where user_id = $1 and entry_date = $2
        and set_config('orvale.keep_updated_at', 'on', true) = 'on'`,
-    [userId, day, Buffer.concat([nonce, box]).toString('base64')],
+    [userId, day, Buffer.concat([nonce, ciphertext]).toString('base64')],
   )
 }
 
-test('loses no unsynced text after a hundred days offline, wherever the connection breaks', async () => {
-  await laptop.writeDay(DAY, 'Deleted meanwhile')
+test('loses no unsynced text after a hundred days offline, even if the next cycles are interrupted', async () => {
+  await laptop.writeDay(DAY, 'Deleted during the hundred days')
   await laptop.writeDay(NEXT_DAY, 'Known to both')
   for (const device of [laptop, other]) await device.sync()
   await laptop.deleteDay(DAY)
   await laptop.sync()
-  await other.writeDay('2026-05-03', 'Written far away')
+  await other.writeDay('2026-05-03', 'Written offline')
 
   await backend.sql(
     `update entries set deleted_at = deleted_at - interval '100 days', updated_at = updated_at - interval '100 days'
@@ -257,15 +257,15 @@ test('loses no unsynced text after a hundred days offline, wherever the connecti
   for (const steps of [20, 60, 100]) {
     await other.sync('normal', steps)
     expect(await other.readDay(NEXT_DAY)).toContain('Known to both')
-    expect(await other.readDay('2026-05-03')).toContain('Written far away')
+    expect(await other.readDay('2026-05-03')).toContain('Written offline')
   }
   expect(await other.sync()).toMatchObject({ outcome: 'success' })
   expect(await other.readDay(DAY)).toBeNull()
   await laptop.sync()
-  expect(await laptop.readDay('2026-05-03')).toContain('Written far away')
+  expect(await laptop.readDay('2026-05-03')).toContain('Written offline')
 })
 
-test('deletes unsynced messages of a reflection that was deleted elsewhere and that the backend has forgotten', async () => {
+test('deletes unsynced messages of a reflection that another device has deleted, even if the backend has removed it', async () => {
   await laptop.chat(0, 'Why was I sad?')
   for (const device of [laptop, other]) await device.sync()
   await laptop.deleteFrom('chats', 0)
@@ -289,7 +289,7 @@ test('reports no cycle as successful after the account was deleted on another de
   expect(await laptop.countUnsynced()).toEqual({ entries: 1 })
 })
 
-test('pushes a reflection that the backend has lost again, together with its next message', async () => {
+test('pushes a reflection again that the backend has lost, together with its next message', async () => {
   await laptop.chat(0, 'Why was I sad?')
   await laptop.sync()
   await laptop.sync()
@@ -304,7 +304,7 @@ test('pushes a reflection that the backend has lost again, together with its nex
 test.each([
   [3, 'pushes them again', 'success', 3],
   [12, 'fails', 'failed', 0],
-])('keeps all %i days if the backend has none of them, and %s', async (count, _what, outcome, there) => {
+])('keeps all %i days if the backend has none of them, and %s', async (count, _what, outcome, countOnBackend) => {
   for (let day = 10; day < 10 + count; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
   await laptop.sync()
@@ -312,11 +312,11 @@ test.each([
   await backend.sql(`select orvale_collect_garbage(interval '-1 second')`)
   expect(await laptop.sync()).toMatchObject({ outcome })
   expect(await laptop.dump('entries')).toHaveLength(count)
-  expect(await readTimes()).toHaveLength(there)
+  expect(await readTimes()).toHaveLength(countOnBackend)
 })
 
-test('uploads a restored photo again from a device that still has its file', async () => {
-  await addPhoto(laptop)
+test('uploads a restored image again from a device that still has its file', async () => {
+  await addImage(laptop)
   for (const device of [laptop, other]) await device.sync()
   await backend.sql('delete from storage.objects where owner_id = $1', [userId])
   await other.sql(`update entry_attachments set analysis_revision = 7, sync_status = 'dirty'`)
@@ -329,8 +329,8 @@ test('uploads a restored photo again from a device that still has its file', asy
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('downloads a photo again once its damaged file has been opened', async () => {
-  await addPhoto(laptop)
+test('downloads an image again after opening its damaged file has failed', async () => {
+  await addImage(laptop)
   for (const device of [laptop, other]) await device.sync()
   await other.damagePhotoFiles()
   expect(await other.lookAtPhotos()).toEqual(['Encrypted attachment failed authentication'])
@@ -344,10 +344,10 @@ test('downloads a photo again once its damaged file has been opened', async () =
   expect(await other.lookAtPhotos()).toEqual(['available'])
 })
 
-test('keeps the file of a photo that its day still shows, even if its row was deleted', async () => {
-  await addPhoto(laptop)
+test('keeps the file of an image that its day still shows, even if its row was deleted', async () => {
+  await addImage(laptop)
   for (const device of [laptop, other]) await device.sync()
-  // This is what a page on that device does if it has the photo's row, but not yet the text that shows the photo.
+  // A page does this if its device has pulled the row of the image, but not yet the text that shows the image.
   await other.sql(`update entry_attachments set deleted_at = updated_at, sync_status = 'dirty'`)
   for (const device of [other, laptop]) await device.sync()
   await laptop.setClock(3 * 24 * 3600_000)
@@ -358,12 +358,12 @@ test('keeps the file of a photo that its day still shows, even if its row was de
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('uploads a photo even if a hundred others before it fail', async () => {
-  await addPhoto(laptop)
+test('uploads an image even if a hundred others before it fail', async () => {
+  await addImage(laptop)
   const newer = await laptop.writeDay(NEXT_DAY, 'Second day')
   await laptop.sql(
     `insert into entry_attachments (id, entry_id, attachment_type, storage_key, metadata, updated_at)
-    select value, ?, 'image', 'elsewhere/' || value, '', '2026-05-02' from json_each(?)`,
+    select value, ?, 'image', 'another-folder/' || value, '', '2026-05-02' from json_each(?)`,
     newer,
     JSON.stringify(Array.from({ length: 101 }, () => randomUUID())),
   )
@@ -382,8 +382,8 @@ test('does not pull a restored journal again, even if it has not changed for mon
   await backend.sql('select orvale_collect_garbage()')
   await other.sync('restore')
   expect(await other.readDay(DAY)).toContain('First day')
-  const again = await other.sync()
-  expect(again?.pullResults?.[0]).toMatchObject({ status: 'success', pulled: 0, conflicts: 0 })
+  const secondResult = await other.sync()
+  expect(secondResult?.pullResults?.[0]).toMatchObject({ status: 'success', pulled: 0, conflicts: 0 })
 })
 
 test.each([

@@ -4,14 +4,21 @@ import { assertRemoteCryptoV2 } from '#services/backend/client.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
-import { failedSyncResult, type SyncReport, type SyncResult } from '#services/sync/worker-messages.ts'
+import {
+  failedSyncResult,
+  type SyncReport,
+  type SyncResult,
+  type TablePullResult,
+  type TablePushResult,
+} from '#services/sync/worker-messages.ts'
+import { exchangeImages, pruneOrphanedImages } from './image-files.ts'
 import {
   fetchGcMetadata,
   hasMissedDeletions,
   pullAfterMissedDeletions,
+  type RemoteGcMetadata,
   removeOldDeletions,
-} from './forgotten-deletions.ts'
-import { exchangePhotos, pruneOrphanedPhotos } from './photo-files.ts'
+} from './missed-deletions.ts'
 import { getPullResults, pullAllTables } from './pull.ts'
 import { pushAllTables } from './push.ts'
 import type { SyncSession } from './session.ts'
@@ -19,60 +26,101 @@ import { upgradeRemoteCiphertext } from './upgrade.ts'
 
 const log = createLogger('SyncWorker')
 
-/** Never throws: an error becomes a failed result. */
+/** Never throws. Returns a failed result instead. */
 export async function runSyncCycle(session: SyncSession, onReport: (report: SyncReport) => void): Promise<SyncResult> {
   try {
-    return session.mode === 'restore' ? await restore(session) : await synchronise(session, onReport)
+    return session.mode === 'restore' ? await restoreJournal(session) : await pullAndPush(session, onReport)
   } catch (error) {
     const { message } = getSyncIssue(error)
-    log.error('Sync cycle failed', { mode: session.mode, ms: elapsedMs(session), error: message })
+    log.error('Sync cycle failed', { mode: session.mode, ms: getElapsedMs(session), error: message })
     return failedSyncResult(message)
   }
 }
 
-const elapsedMs = ({ startedAt }: SyncSession) => Math.round(performance.now() - startedAt)
+const getElapsedMs = ({ startedAt }: SyncSession) => Math.round(performance.now() - startedAt)
 
-async function synchronise(session: SyncSession, onReport: (report: SyncReport) => void): Promise<SyncResult> {
-  const { client, journal, mode } = session
-  await assertRemoteCryptoV2(client)
+async function pullAndPush(session: SyncSession, onReport: (report: SyncReport) => void): Promise<SyncResult> {
+  await assertRemoteCryptoV2(session.client)
   const gc = await fetchGcMetadata(session)
-  await journal.resetSyncingToDirty() // an interrupted cycle leaves rows as "syncing"
+  await session.journal.resetSyncingToDirty() // an interrupted cycle leaves rows as "syncing"
 
-  const pulled =
-    gc && (await hasMissedDeletions(session, gc))
-      ? await pullAfterMissedDeletions(session, gc)
-      : await pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null })
-  const pullResults = getPullResults(pulled)
-  const pushResults = await pushAllTables(session, pulled, () => onReport({ type: 'rows-done', pulled: pullResults }))
-
-  const unfinished = [...pullResults, ...pushResults].filter(({ status }) => status !== 'success')
-  const arePhotosWaiting = mode === 'normal' && pushResults.some(({ isWaitingForPhotos }) => isWaitingForPhotos)
-  const outcome = unfinished.length > 0 || arePhotosWaiting ? 'partial' : 'success'
+  const pulledTables = await pullChanges(session, gc)
+  const pullResults = getPullResults(pulledTables)
+  const reportRowsDone = () => onReport({ type: 'rows-done', pulled: pullResults })
+  const pushResults = await pushAllTables(session, pulledTables, reportRowsDone)
+  const outcome = getCompletedSyncOutcome(pullResults, pushResults)
   if (outcome === 'success' && gc) await removeOldDeletions(session, gc)
-  let arePhotosMissing = false
-  if (mode === 'normal') {
-    await runOptionalStep('Background attachment download pass failed', async () => {
-      arePhotosMissing = !(await exchangePhotos(session, pulled.get('entry_attachments')?.ids ?? new Set()))
-    })
-    if (outcome === 'success') await runOptionalStep('Attachment prune pass failed', () => pruneOrphanedPhotos(session))
-  }
+
+  const pulledImageIds = pulledTables.get('entry_attachments')?.ids ?? new Set()
+  const areImagesMissing = session.mode === 'normal' && (await syncImageFiles(session, pulledImageIds, outcome))
+  const result = { outcome, pullResults, pushResults, areImagesMissing }
   if (outcome === 'partial') {
-    log.warn(`Completed partially in ${elapsedMs(session)}ms`, {
-      unfinishedTables: [...new Set(unfinished.map(({ table }) => table))],
-      pushErrors: pushResults.reduce((sum, { errors }) => sum + errors, 0),
-      arePhotosWaiting,
-    })
-    return { success: false, outcome, pullResults, pushResults, arePhotosMissing }
+    logPartialCycle(session, pullResults, pushResults)
+    return { success: false, ...result }
   }
-  if (mode === 'upgrade')
+  const isUpgrade = session.mode === 'upgrade'
+  if (isUpgrade) {
     await upgradeRemoteCiphertext(session, (processed) => onReport({ type: 'progress', processed }))
-  log.debug(`Completed in ${elapsedMs(session)}ms`)
-  const verified = mode === 'upgrade' && { upgradeVerified: true as const }
-  return { success: true, outcome, pullResults, pushResults, arePhotosMissing, ...verified }
+  }
+  log.debug(`Completed in ${getElapsedMs(session)}ms`)
+  return { success: true, ...result, ...(isUpgrade && { upgradeVerified: true }) }
 }
 
-/** Pulls everything into an empty journal. The first normal cycle continues from there, and downloads the photos. */
-async function restore(session: SyncSession): Promise<SyncResult> {
+async function pullChanges(session: SyncSession, gc: RemoteGcMetadata | null) {
+  if (gc && (await hasMissedDeletions(session, gc))) return pullAfterMissedDeletions(session, gc)
+  return pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null })
+}
+
+/** Returns "partial" if a table wasn't exchanged completely, or if images still have to be uploaded. */
+function getCompletedSyncOutcome(
+  pullResults: TablePullResult[],
+  pushResults: TablePushResult[],
+): 'success' | 'partial' {
+  const haveAllSucceeded = [...pullResults, ...pushResults].every(({ status }) => status === 'success')
+  const areImagesWaiting = pushResults.some(({ isWaitingForImages }) => isWaitingForImages)
+  return haveAllSucceeded && !areImagesWaiting ? 'success' : 'partial'
+}
+
+function logPartialCycle(session: SyncSession, pullResults: TablePullResult[], pushResults: TablePushResult[]) {
+  const unfinished = [...pullResults, ...pushResults].filter(({ status }) => status !== 'success')
+  log.warn(`Completed partially in ${getElapsedMs(session)}ms`, {
+    unfinishedTables: [...new Set(unfinished.map(({ table }) => table))],
+    pushErrors: pushResults.reduce((sum, { errors }) => sum + errors, 0),
+    arePhotosWaiting: pushResults.some(({ isWaitingForImages }) => isWaitingForImages),
+  })
+}
+
+/**
+ * Downloads missing image files, and deletes those that aren't needed any more. Returns whether some are still missing,
+ * because the time for images was over.
+ */
+async function syncImageFiles(
+  session: SyncSession,
+  pulledImageIds: Set<string>,
+  outcome: 'success' | 'partial',
+): Promise<boolean> {
+  const isComplete = await tryOptionalStep('Background attachment download pass failed', () =>
+    exchangeImages(session, pulledImageIds),
+  )
+  if (outcome === 'success') await tryOptionalStep('Attachment prune pass failed', () => pruneOrphanedImages(session))
+  return isComplete === false
+}
+
+/** Runs a step whose failure is only logged, because the cycle can succeed without it. Returns undefined then. */
+async function tryOptionalStep<Result>(
+  failureMessage: string,
+  step: () => Promise<Result>,
+): Promise<Result | undefined> {
+  try {
+    return await step()
+  } catch (error) {
+    log.warn(failureMessage, { error: getSyncIssue(error).message })
+    return undefined
+  }
+}
+
+/** Pulls everything into an empty journal. The first normal cycle continues from there, and downloads the images. */
+async function restoreJournal(session: SyncSession): Promise<SyncResult> {
   await preflightPullSchema(session.client, session.userId)
   // Without the watermark, tables that haven't changed for months would get old cursors. The first normal cycle would
   // then conclude that this device was offline for too long, and pull everything again.
@@ -83,15 +131,6 @@ async function restore(session: SyncSession): Promise<SyncResult> {
     log.warn('Full restoration pull was incomplete', { failedTables })
     return { success: false, outcome: 'partial', pullResults, pushResults: [] }
   }
-  log.info(`Full restoration completed in ${elapsedMs(session)}ms`)
+  log.info(`Full restoration completed in ${getElapsedMs(session)}ms`)
   return { success: true, outcome: 'success', pullResults, pushResults: [] }
-}
-
-/** Runs a step whose failure doesn't make the cycle fail, but is only logged. */
-async function runOptionalStep(failure: string, pass: () => Promise<void>): Promise<void> {
-  try {
-    await pass()
-  } catch (error) {
-    log.warn(failure, { error: getSyncIssue(error).message })
-  }
 }

@@ -27,10 +27,10 @@ export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly str
 }
 
 /**
- * The fields that the backend can read, besides ids and times: those by which rows are found and sorted, and those that
- * say how far the work on a row is. The user writes only one of them, `display_name`.
+ * The fields that aren't encrypted, besides ids and times. They contain dates, categories and statuses, but only one
+ * text that the user has written: `display_name`.
  */
-const CLEAR_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
+const UNENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
   entries: ['entry_date', 'is_finished', 'word_count'],
   entry_attachments: ['attachment_type', 'storage_key', 'encryption_version', 'analysis_status', 'analysis_revision'],
   entry_analysis: ['status', 'error', 'version'],
@@ -64,21 +64,19 @@ const IDS_AND_TIMES = /^(id|[a-z_]+_id|updated_at|deleted_at)$/
 
 export const encryptedFieldsOf = (table: SyncedTable) => ENCRYPTED_FIELDS[table] ?? []
 
-/**
- * The tables with encrypted fields. Throws while the worker is starting if such a field isn't among the columns that
- * are pulled and pushed.
- */
+/** The tables with encrypted fields. The worker doesn't start if such a field isn't among the synced columns. */
 export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fields]) => {
   const table = SYNC_TABLES.find((table) => table.name === name)
   if (!table) throw new Error(`Encrypted sync table is not registered: ${name}`)
-  const missing = fields.find((field) => !COLUMNS_OF.get(table.name)?.includes(field))
-  if (missing) throw new Error(`Encrypted sync field is not selected: ${name}.${missing}`)
+  const missingField = fields.find((field) => !COLUMNS_OF.get(table.name)?.includes(field))
+  if (missingField) throw new Error(`Encrypted sync field is not selected: ${name}.${missingField}`)
   return table
 })
 
-// Also throw if a column is listed neither as encrypted nor as clear. Otherwise a new column would be sent unencrypted.
+// The worker doesn't start either if a column is missing in both lists above. Otherwise, a new column would be sent
+// unencrypted.
 for (const [table, columns] of COLUMNS_OF) {
-  const decided = [...encryptedFieldsOf(table), ...(CLEAR_FIELDS[table] ?? [])]
-  const undecided = columns.find((column) => !IDS_AND_TIMES.test(column) && !decided.includes(column))
-  if (undecided) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${undecided}`)
+  const listedFields = [...encryptedFieldsOf(table), ...(UNENCRYPTED_FIELDS[table] ?? [])]
+  const unlistedField = columns.find((column) => !IDS_AND_TIMES.test(column) && !listedFields.includes(column))
+  if (unlistedField) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${unlistedField}`)
 }

@@ -1,6 +1,6 @@
 /**
- * Encrypts and decrypts the fields of rows. Each ciphertext is bound to its user, table, row and field: if somebody
- * moves it to another place on the backend, it can't be decrypted there.
+ * Encrypts and decrypts the fields of rows. Each ciphertext is bound to its user, table, row and field. If somebody
+ * moves it to another row on the backend, it can't be decrypted any more.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -24,7 +24,7 @@ export interface JournalOwner {
 
 type IdentifiedRow = Pick<RemoteRow, 'id' | 'user_id'> & Record<string, unknown>
 
-/** Returns the row with ciphertext in its encrypted fields. Fields that are null or missing stay so. */
+/** Encrypts the fields of a row that the backend must not read. Fields that are null or missing stay so. */
 export function encryptRecordFields<Row extends IdentifiedRow>(table: SyncedTable, row: Row, owner: JournalOwner): Row {
   const encrypted: IdentifiedRow = { ...row }
   for (const field of encryptedFieldsOf(table)) {
@@ -36,7 +36,7 @@ export function encryptRecordFields<Row extends IdentifiedRow>(table: SyncedTabl
   return encrypted as Row
 }
 
-/** Throws if the field can't be decrypted. An empty value is no ciphertext, and is returned as an empty text. */
+/** Throws if the field can't be decrypted. An empty field was never encrypted, so it is returned as it is. */
 export function decryptField(table: SyncedTable, row: IdentifiedRow, field: string, owner: JournalOwner): string {
   const value = row[field]
   if (typeof value !== 'string') throw new Error('[Crypto] Invalid encrypted field')
@@ -52,15 +52,15 @@ function getEncryptionContext(table: SyncedTable, row: IdentifiedRow, field: str
 }
 
 export interface CiphertextMigration {
-  /** The ciphertext that the backend has now, by field. */
+  /** The ciphertext that is on the backend now, by field. */
   expected: Record<string, string>
   /** The same texts, encrypted in the current format. */
   replacements: Record<string, string>
 }
 
 /**
- * Encrypts the fields of a row again that have the format of an earlier version. A field that can't be decrypted is
- * left as it is, since another device may still have its text.
+ * Re-encrypts the fields of a row that still have an older format. A field that can't be decrypted is left as it is,
+ * since another device may still have its text.
  */
 export function prepareCiphertextMigration(
   table: SyncedTable,
@@ -77,7 +77,7 @@ export function prepareCiphertextMigration(
       migration.expected[field] = value
       migration.replacements[field] = encryptWithDEK(text, owner.dek, getEncryptionContext(table, row, field, owner))
     } catch {
-      // One damaged text must not stop the update of the whole journal.
+      // Skip this field: one damaged text must not stop the update of the whole journal.
     }
   }
   return migration

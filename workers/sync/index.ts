@@ -1,6 +1,6 @@
 /**
- * The sync worker: a process that runs one sync cycle, sends the result and exits. It alone exchanges the journal with
- * the backend, and does the encryption for that, so that the main process stays responsive while the user is writing.
+ * The sync worker: a process that runs one sync cycle, sends the result and exits. Requests to the backend and
+ * encryption happen in this process, so that the main process stays responsive while the user is writing.
  */
 
 import { getSyncIssue } from '#services/backend/errors.ts'
@@ -33,19 +33,19 @@ const { journal, handleAnswer } = createJournalClient(port.postMessage)
 let accessToken = ''
 
 port.onMessage((message) => {
-  if (message.type === 'start') void run(message.payload)
+  if (message.type === 'start') void runAndExit(message.payload)
   else if (message.type === 'token') accessToken = message.accessToken
   else handleAnswer(message)
 })
 
-async function run(init: SyncWorkerInit): Promise<void> {
+async function runAndExit(init: SyncWorkerInit): Promise<void> {
   accessToken = init.accessToken
-  const result = await synchronise(init)
+  const result = await openSessionAndSync(init)
   port?.postMessage({ type: 'result', payload: result })
   port?.exit(SYNC_WORKER_EXIT_CODE[result.outcome])
 }
 
-async function synchronise(init: SyncWorkerInit): Promise<SyncResult> {
+async function openSessionAndSync(init: SyncWorkerInit): Promise<SyncResult> {
   try {
     const session = openSession(init, journal, () => accessToken)
     return await runSyncCycle(session, (report) => port?.postMessage(report))

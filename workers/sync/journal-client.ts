@@ -1,15 +1,14 @@
-/**
- * This worker's access to the journal's file: each call sends a request to the main process and waits for its answer.
- */
+/** This worker's access to the database. Each call sends a request to the main process, and waits for the response. */
 
 import { randomUUID } from 'node:crypto'
 import { createLogger } from '#services/logging/logger.ts'
-import type { SyncDatabase, SyncDatabaseAnswer, SyncDatabaseRequest } from '#services/sync/worker-messages.ts'
+import type { SyncDatabase, SyncDatabaseRequest, SyncDatabaseResponse } from '#services/sync/worker-messages.ts'
 
 const log = createLogger('WorkerIPC')
 
 const REQUEST_TIMEOUT_MS = 30_000
 
+/** The same operations as in the main process, but each returns a promise. */
 export type Journal = {
   [Method in keyof SyncDatabase]: (
     ...args: Parameters<SyncDatabase[Method]>
@@ -22,39 +21,39 @@ interface PendingRequest {
   timeout: NodeJS.Timeout
 }
 
-export function createJournalClient(post: (request: SyncDatabaseRequest) => void) {
-  const pending = new Map<string, PendingRequest>()
+export function createJournalClient(postRequest: (request: SyncDatabaseRequest) => void) {
+  const pendingRequests = new Map<string, PendingRequest>()
 
-  function request(method: keyof SyncDatabase, args: unknown[]): Promise<unknown> {
+  function sendRequest(method: keyof SyncDatabase, args: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const requestId = randomUUID()
       const timeout = setTimeout(() => {
-        pending.delete(requestId)
+        pendingRequests.delete(requestId)
         reject(new Error(`[WorkerIPC] Request timeout for ${method}`))
       }, REQUEST_TIMEOUT_MS)
-      pending.set(requestId, { resolve, reject, timeout })
-      post({ type: 'db-request', requestId, method, args })
+      pendingRequests.set(requestId, { resolve, reject, timeout })
+      postRequest({ type: 'db-request', requestId, method, args })
     })
   }
 
-  function handleAnswer(answer: SyncDatabaseAnswer): void {
-    const { requestId } = answer
-    const waiting = pending.get(requestId)
-    if (!waiting) {
+  function handleAnswer(response: SyncDatabaseResponse): void {
+    const { requestId } = response
+    const request = pendingRequests.get(requestId)
+    if (!request) {
       log.warn('Received response for unknown request', { requestId })
       return
     }
-    clearTimeout(waiting.timeout)
-    pending.delete(requestId)
-    if (answer.type === 'db-reply') waiting.resolve(answer.result)
-    else waiting.reject(new Error(answer.error))
+    clearTimeout(request.timeout)
+    pendingRequests.delete(requestId)
+    if (response.type === 'db-reply') request.resolve(response.result)
+    else request.reject(new Error(response.error))
   }
 
+  /** Has every method of `SyncDatabase`: reading any property returns a function that sends a request of this name. */
   const journal = new Proxy({} as Journal, {
-    get:
-      (_, method) =>
-      (...args: unknown[]) =>
-        request(method as keyof SyncDatabase, args),
+    get(_target, method) {
+      return (...args: unknown[]) => sendRequest(method as keyof SyncDatabase, args)
+    },
   })
   return { journal, handleAnswer }
 }

@@ -1,4 +1,6 @@
-/** Pulls what the backend has received since the last pull, table by table and in the order of the backend's times. */
+/**
+ * Pulls the rows that were written on the backend since the last pull, table by table and in the order of their times.
+ */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
@@ -8,14 +10,13 @@ import {
   type MissingRow,
   type PulledApplyResult,
   type PulledRecord,
-  type SyncCursor,
   type TablePullResult,
 } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
 import { getBatchSize } from './batch-size.ts'
 import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
 import type { RemoteRow } from './field-encryption.ts'
-import { prefetchPages, readInPortions } from './paging.ts'
+import { prefetchPages, readPage } from './paging.ts'
 import { assertKeyDecryptsJournal, type SyncSession } from './session.ts'
 
 const log = createLogger('Pull')
@@ -31,7 +32,7 @@ export interface Position {
 
 export interface PulledTable {
   result: TablePullResult
-  /** The last row that has been pulled. A push replaces no row that was written after it. */
+  /** The last row that was pulled. A push doesn't overwrite a row on the backend that was written after it. */
   lastPulled: Position | null
   /** Where the next cycle continues. */
   cursor: Position | null
@@ -40,9 +41,12 @@ export interface PulledTable {
 }
 
 export interface PullOptions {
-  /** No older row can appear any more. The next pull of a table without recent changes starts here. */
+  /**
+   * No row with an earlier time will be written any more. If a table has no later rows, its next pull starts at this
+   * time.
+   */
   cursorWatermark: string | null
-  /** Reads every table from its start, and leaves it to the caller to store the cursors. */
+  /** Reads every table from its start. The caller then has to store the cursors. */
   fromStart?: boolean
 }
 
@@ -55,7 +59,7 @@ export async function pullAllTables(
     const failedDependencies = table.dependencies.filter((name) => tables.get(name)?.result.status !== 'success')
     tables.set(table.name, await tryPullTable(session, table, failedDependencies, options))
   }
-  await session.journal.finishPull(getPullResults(tables))
+  await session.journal.doFollowUpWork(getPullResults(tables))
   return tables
 }
 
@@ -68,16 +72,9 @@ async function tryPullTable(
   failedDependencies: SyncedTable[],
   options: PullOptions,
 ): Promise<PulledTable> {
-  const nothing = { table: table.name, pulled: 0, conflicts: 0, waiting: 0 }
-  const withoutRows = (result: TablePullResult): PulledTable => ({
-    result,
-    lastPulled: null,
-    cursor: null,
-    ids: new Set(),
-  })
   if (failedDependencies.length > 0) {
     log.warn('Skipping pull because dependencies did not complete', { table: table.name, failedDependencies })
-    return withoutRows({ ...nothing, status: 'skipped', failedDependencies })
+    return createEmptyPull(table.name, { status: 'skipped', failedDependencies })
   }
   try {
     return await pullTable(session, table, options)
@@ -85,8 +82,17 @@ async function tryPullTable(
     if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Fatal error pulling ${table.name}`, error)
     const issue = getSyncIssue(error)
     log.error('Table pull failed', { table: table.name, error: issue.message, code: issue.code })
-    return withoutRows({ ...nothing, status: 'failed', error: issue })
+    return createEmptyPull(table.name, { status: 'failed', error: issue })
   }
+}
+
+/** Describes a table from which nothing was pulled. */
+function createEmptyPull(
+  table: SyncedTable,
+  reason: Pick<TablePullResult, 'status' | 'error' | 'failedDependencies'>,
+): PulledTable {
+  const result = { table, pulled: 0, conflicts: 0, waiting: 0, ...reason }
+  return { result, lastPulled: null, cursor: null, ids: new Set() }
 }
 
 async function pullTable(
@@ -97,53 +103,70 @@ async function pullTable(
   const { name } = table
   const result: TablePullResult = { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
   const ids = new Set<string>()
-  const start = fromStart ? null : toPosition(await readCursor(session, name))
+  const start = fromStart ? null : await readCursor(session, name)
   let lastPulled = start
-  /** The position before the first row that waits for its parent. The next cycle continues there. */
-  let positionBeforeWaiting: Position | null | undefined
-
-  const request = (last: RemoteRow | null, limit: number) =>
-    requestRows(session, table, last ? { updatedAt: last.updated_at, id: last.id } : start, limit)
-  const read = (last: RemoteRow | null) =>
-    readInPortions(PAGE_SIZE, last, request).catch((error) => {
-      if (!isCycleFatalRemoteError(error)) throw error
-      throw fatalSyncError(`Remote access failed while pulling ${name}`, error)
-    })
-  for await (const page of prefetchPages(PAGE_SIZE, read)) {
-    const answer = await applyPage(session, name, page)
-    result.pulled += answer.applied
-    result.conflicts += answer.conflicts
-    result.waiting += answer.waiting.length
-    const waiting = new Set(answer.waiting)
+  /** The next cycle continues before the first row that waits for its parent. */
+  let cursor = start
+  let hasWaiting = false
+  for await (const page of fetchPages(session, table, start)) {
+    const stored = await storePage(session, name, page)
+    result.pulled += stored.applied
+    result.conflicts += stored.conflicts
+    result.waiting += stored.waiting.length
+    const waitingIds = new Set(stored.waiting)
     for (const { id, updated_at } of page) {
-      if (waiting.has(id) && positionBeforeWaiting === undefined) positionBeforeWaiting = lastPulled
-      lastPulled = { updatedAt: updated_at, id }
       ids.add(id)
+      lastPulled = { updatedAt: updated_at, id }
+      hasWaiting ||= waitingIds.has(id)
+      if (!hasWaiting) cursor = lastPulled
     }
   }
-
-  const cursor =
-    positionBeforeWaiting === undefined ? getCompletedPullCursor(lastPulled, cursorWatermark) : positionBeforeWaiting
+  if (!hasWaiting) cursor = getCompletedPullCursor(lastPulled, cursorWatermark)
   if (cursor && !fromStart) await storeCursor(session, name, cursor)
   const { pulled, conflicts, waiting } = result
   if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
   return { result, lastPulled, cursor, ids }
 }
+/** Yields the rows of a table that follow a position, page by page. */
+function fetchPages(session: SyncSession, table: SyncTableConfig, start: Position | null) {
+  const request = (previousRow: RemoteRow | null, limit: number) => {
+    const position = previousRow ? { updatedAt: previousRow.updated_at, id: previousRow.id } : start
+    return requestRows(session, table, position, limit)
+  }
+  const readNextPage = async (previousRow: RemoteRow | null) => {
+    try {
+      return await readPage(PAGE_SIZE, previousRow, request)
+    } catch (error) {
+      if (!isCycleFatalRemoteError(error)) throw error
+      throw fatalSyncError(`Remote access failed while pulling ${table.name}`, error)
+    }
+  }
+  return prefetchPages(PAGE_SIZE, readNextPage)
+}
 
-/** Stores a page of rows. If parents of some are missing, it fetches the parents and tries these rows once more. */
-async function applyPage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
+function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
+  let rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+  if (after?.id) {
+    // `gte` looks redundant, but lets the backend use its index. Without it, all rows before this position would be
+    // read.
+    rows = rows.gte('updated_at', after.updatedAt).or(`updated_at.gt.${after.updatedAt},id.gt.${after.id}`)
+  } else if (after) {
+    rows = rows.gt('updated_at', after.updatedAt)
+  }
+  return rows.order('updated_at').order('id').limit(limit).retry(false)
+}
+
+/** Stores a page of rows. If some of them refer to missing rows, it fetches the missing ones and tries once more. */
+async function storePage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
   const records = await decryptRows(session, table, page)
   if (records.some(({ unreadable }) => unreadable)) await assertKeyDecryptsJournal(session)
-  const firstAttempt = await applyRecords(session, table, records)
+  const firstAttempt = await storeRecords(session, table, records)
   if (firstAttempt.waiting.length === 0) return firstAttempt
 
   await fetchMissingParents(session, firstAttempt.missing)
   const waitingIds = new Set(firstAttempt.waiting)
-  const secondAttempt = await applyRecords(
-    session,
-    table,
-    records.filter(({ row }) => waitingIds.has(row.id)),
-  )
+  const waitingRecords = records.filter(({ row }) => waitingIds.has(row.id))
+  const secondAttempt = await storeRecords(session, table, waitingRecords)
   return {
     ...secondAttempt,
     applied: firstAttempt.applied + secondAttempt.applied,
@@ -152,32 +175,20 @@ async function applyPage(session: SyncSession, table: SyncedTable, page: RemoteR
 }
 
 /**
- * Fetches the missing parents of pulled rows by their ids, and the parents of these in turn. Parents can be missing
- * because other devices write while this one reads one table after the other, or because they were deleted so long ago
- * that this device has removed them.
+ * Fetches the rows that pulled rows refer to and that this device doesn't have, and the rows that these refer to. They
+ * can be missing for two reasons: another device wrote them after this one had pulled their table, or they were deleted
+ * so long ago that this device has removed them.
  */
 async function fetchMissingParents(session: SyncSession, missing: MissingRow[]): Promise<void> {
   for (const { name, pullColumns } of SYNC_TABLES) {
     const ids = [...new Set(missing.filter(({ table }) => table === name).map(({ id }) => id))]
     while (ids.length > 0) {
-      const batch = ids.splice(0, 100) // with more, the URL would be too long
+      const batch = ids.splice(0, 100) // with more ids, the URL would be too long
       const { data, error } = await session.client.from(name).select(pullColumns).in('id', batch).retry(false)
       if (error) throw error
-      await applyPage(session, name, data as unknown as RemoteRow[])
+      await storePage(session, name, data as unknown as RemoteRow[])
     }
   }
-}
-
-function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
-  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-  const { updatedAt, id } = after ?? {}
-  // `gte` looks redundant, but lets the backend use its index. Without it, all rows before this position would be read.
-  const rest = id
-    ? rows.gte('updated_at', updatedAt).or(`updated_at.gt.${updatedAt},id.gt.${id}`)
-    : updatedAt
-      ? rows.gt('updated_at', updatedAt)
-      : rows
-  return rest.order('updated_at').order('id').limit(limit).retry(false)
 }
 
 /** Decrypts rows. The code for this is only loaded when it is needed, since most cycles pull no rows. */
@@ -186,27 +197,28 @@ async function decryptRows(session: SyncSession, table: SyncedTable, rows: Remot
   return rows.map((row) => toLocalSyncRecord(table, row, session))
 }
 
-async function applyRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
-  const sum: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
-  const size = getBatchSize(table, APPLY_BATCH_SIZE)
-  for (let index = 0; index < records.length; index += size) {
-    try {
-      const answer = await journal.applyPulledRecords(table, records.slice(index, index + size))
-      sum.applied += answer.applied
-      sum.conflicts += answer.conflicts
-      sum.waiting.push(...answer.waiting)
-      sum.missing.push(...answer.missing)
-    } catch (error) {
-      if (isCycleFatalLocalError(error)) throw fatalSyncError(`Failed to apply local records for ${table}`, error)
-      throw error
-    }
+/** Lets the main process store the records, a few in each request. Returns the sum of its results. */
+async function storeRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
+  const total: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
+  const batchSize = getBatchSize(table, APPLY_BATCH_SIZE)
+  for (let index = 0; index < records.length; index += batchSize) {
+    const batch = records.slice(index, index + batchSize)
+    const result = await journal.applyPulledRecords(table, batch).catch((error) => {
+      if (!isCycleFatalLocalError(error)) throw error
+      throw fatalSyncError(`Failed to apply local records for ${table}`, error)
+    })
+    total.applied += result.applied
+    total.conflicts += result.conflicts
+    total.waiting.push(...result.waiting)
+    total.missing.push(...result.missing)
   }
-  return sum
+  return total
 }
 
-async function readCursor({ journal }: SyncSession, table: SyncedTable): Promise<SyncCursor> {
+async function readCursor({ journal }: SyncSession, table: SyncedTable): Promise<Position | null> {
   try {
-    return await journal.getSyncCursor(table)
+    const { lastRemoteUpdatedAt, lastRemoteId } = await journal.getSyncCursor(table)
+    return lastRemoteUpdatedAt ? { updatedAt: lastRemoteUpdatedAt, id: lastRemoteId ?? undefined } : null
   } catch (error) {
     throw fatalSyncError(`Failed to read local cursor for ${table}`, error)
   }
@@ -220,17 +232,14 @@ export async function storeCursor({ journal }: SyncSession, table: SyncedTable, 
   }
 }
 
-function toPosition({ lastRemoteUpdatedAt, lastRemoteId }: SyncCursor): Position | null {
-  return lastRemoteUpdatedAt ? { updatedAt: lastRemoteUpdatedAt, id: lastRemoteId ?? undefined } : null
-}
-
+/** Returns the later of the last pulled row and the watermark. */
 function getCompletedPullCursor(lastPulled: Position | null, cursorWatermark: string | null): Position | null {
-  if (!cursorWatermark || (lastPulled && Date.parse(lastPulled.updatedAt) >= Date.parse(cursorWatermark)))
-    return lastPulled
-  return { updatedAt: cursorWatermark }
+  if (!cursorWatermark) return lastPulled
+  const isAfterWatermark = lastPulled && Date.parse(lastPulled.updatedAt) >= Date.parse(cursorWatermark)
+  return isAfterWatermark ? lastPulled : { updatedAt: cursorWatermark }
 }
 
-/** Whether a row with this time has been pulled. The backend's times can be compared as strings. */
+/** Returns whether a row with this time has been pulled. The backend's times can be compared as strings. */
 export function hasPulled(lastPulled: Position | null, updatedAt: string): boolean {
   return lastPulled !== null && updatedAt <= lastPulled.updatedAt
 }

@@ -1,4 +1,4 @@
-/** Converts a row of the backend to one of the local table, and decrypts it. */
+/** Decrypts a row from the backend, and converts it to a row of the local table. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fromBase64 } from '#services/crypto/encoding.ts'
@@ -16,7 +16,7 @@ import { COLUMNS_OF } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf } from './encrypted-fields.ts'
 import { decryptField, type JournalOwner, type RemoteRow } from './field-encryption.ts'
 
-/** Every value is encrypted as a text. These functions convert the text back if the local column has another type. */
+/** Every value is encrypted as text. These functions convert the text if the local column has another type. */
 const VALUE_PARSERS: Partial<Record<SyncedTable, Record<string, (text: string) => unknown>>> = {
   moments: {
     significance_score: parsePulledSignificanceScore,
@@ -29,7 +29,7 @@ const VALUE_PARSERS: Partial<Record<SyncedTable, Record<string, (text: string) =
   moment_embeddings: { vector: fromBase64 },
 }
 
-/** Columns that can't be null. If their value is unreadable, they get an empty text. */
+/** Encrypted columns that can't be null. If their value can't be decrypted, they get an empty text. */
 const NOT_NULL_COLUMNS = new Set([
   'entry_attachments.metadata',
   'quotes.content',
@@ -42,21 +42,15 @@ const NOT_NULL_COLUMNS = new Set([
 
 export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: JournalOwner): PulledRecord {
   const row = pickRequestedColumns(table, remote)
-  const unreadable: string[] = []
-  for (const field of encryptedFieldsOf(table)) {
-    if (row[field] === null) continue
-    try {
-      const text = decryptField(table, remote, field, owner)
-      row[field] = (VALUE_PARSERS[table]?.[field] ?? String)(text)
-    } catch {
-      unreadable.push(field)
-      row[field] = getUnreadablePlaceholder(table, field)
-    }
+  assertValidDays(row)
+  if (table === 'threads') clearUnknownThreadType(row)
+  const unreadable = decryptFields(table, row, remote, owner)
+  if (table === 'moments') {
+    Object.assign(row, normalizePulledMomentRecord(row))
+    delete row.importance
   }
-  if (table === 'moments') Object.assign(row, normalizePulledMoment(row))
-  // A device computes a new vector for each of its moments whose embedding is stale.
+  // A stale embedding makes this device compute a new vector for the moment.
   if (table === 'moment_embeddings' && !row.vector) row.status = 'stale'
-  if (table === 'moments') delete row.importance
   return unreadable.length > 0 ? { row, unreadable } : { row }
 }
 
@@ -65,23 +59,50 @@ export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: 
  * must not be able to add others.
  */
 function pickRequestedColumns(table: SyncedTable, remote: RemoteRow): LocalSyncRecord {
-  const columns = COLUMNS_OF.get(table)?.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name)) ?? []
-  const row = Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
-  // Unencrypted values could have been changed on the backend. A day becomes a file name in the export, and a thread's
-  // type is sent to AI models, so only accept valid ones.
-  for (const day of [row.entry_date, row.date])
-    if (day && !isValidDay(String(day))) throw new Error('Invalid pulled day')
-  const isKnown = (type: unknown) => ThreadTypeEnum.safeParse(String(type).toUpperCase()).success
-  return table === 'threads' && !isKnown(row.type) ? { ...row, type: null } : row
+  const requestedColumns = COLUMNS_OF.get(table) ?? []
+  const columns = requestedColumns.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name))
+  return Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
 }
 
-/** Whether a text is a valid date. Calculates in UTC, since a few time zones once skipped a day that others have. */
+/** Dates aren't encrypted, so somebody could change them on the backend. The export uses them as file names. */
+function assertValidDays({ entry_date, date }: LocalSyncRecord) {
+  for (const day of [entry_date, date]) if (day && !isValidDay(String(day))) throw new Error('Invalid pulled day')
+}
+
+/** The type of a thread isn't encrypted either, and is sent to AI models. Only accept the types that exist. */
+function clearUnknownThreadType(thread: LocalSyncRecord) {
+  const isKnown = ThreadTypeEnum.safeParse(String(thread.type).toUpperCase()).success
+  if (!isKnown) thread.type = null
+}
+
+/** Replaces the encrypted values of `row` by their text or value. Returns the fields that can't be decrypted. */
+function decryptFields(table: SyncedTable, row: LocalSyncRecord, remote: RemoteRow, owner: JournalOwner): string[] {
+  const unreadable: string[] = []
+  for (const field of encryptedFieldsOf(table)) {
+    if (row[field] === null) continue
+    try {
+      const text = decryptField(table, remote, field, owner)
+      const parseValue = VALUE_PARSERS[table]?.[field] ?? String
+      row[field] = parseValue(text)
+    } catch {
+      unreadable.push(field)
+      row[field] = getUnreadablePlaceholder(table, field)
+    }
+  }
+  return unreadable
+}
+
+/**
+ * Returns whether a text is a valid date. Calculates in UTC, because some time zones have skipped a day in the past.
+ */
 function isValidDay(text: string): boolean {
-  const time = DAY_KEY_PATTERN.test(text) ? Date.parse(`${text}T00:00Z`) : Number.NaN
-  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text)
+  if (!DAY_KEY_PATTERN.test(text)) return false
+  const date = new Date(`${text}T00:00Z`)
+  if (Number.isNaN(date.getTime())) return false
+  return date.toISOString().startsWith(text) // `Date` turns 30 February into 2 March
 }
 
-/** Returns the value for a field that can't be decrypted. */
+/** Returns the value that replaces a field that can't be decrypted. */
 function getUnreadablePlaceholder(table: SyncedTable, field: string): string | null {
   if (table === 'entries' && field === 'content') return UNREADABLE_TEXT
   return NOT_NULL_COLUMNS.has(`${table}.${field}`) ? '' : null
@@ -94,13 +115,13 @@ function parsePulledSignificanceScore(text: string): number {
 }
 
 /**
- * Gives a moment its significance both as a score and as a category. The first versions of the program wrote a number
- * (`importance`), later ones a category (`significance`), and the current one writes a score.
+ * Returns the significance of a moment both as a score and as a category. The first versions of the program stored it
+ * as a number (`importance`), later ones as a category (`significance`), and the current one as a score.
  */
-function normalizePulledMoment(moment: Record<string, unknown>) {
+function normalizePulledMomentRecord(moment: Record<string, unknown>) {
   const { significance, significance_score, importance, enrichment_status } = moment
-  const isPending = !significance && significance_score === null && enrichment_status === 'not_enriched'
-  const category = isPending ? null : normalizeMomentSignificance(significance ?? importance)
+  const isNotAssessedYet = !significance && significance_score === null && enrichment_status === 'not_enriched'
+  const category = isNotAssessedYet ? null : normalizeMomentSignificance(significance ?? importance)
   const score = normalizeMomentSignificanceScore(significance_score, category)
   return {
     significance_score: score,

@@ -1,4 +1,4 @@
-/** Pushes what has changed on this device, table by table. Photos come last. */
+/** Pushes what has changed on this device, table by table. Images come last. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
@@ -8,8 +8,8 @@ import { pluralize } from '#shared/pluralize.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { getBatchSize } from './batch-size.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError, isStorageError } from './errors.ts'
-import { hasTimeForPhotos } from './photo-files.ts'
-import { pushPhotos } from './photo-push.ts'
+import { hasTimeForImages } from './image-files.ts'
+import { pushImages } from './image-push.ts'
 import type { PulledTable } from './pull.ts'
 import type { SyncSession } from './session.ts'
 import { fetchRemoteTimes, TablePush } from './table-push.ts'
@@ -19,29 +19,30 @@ const log = createLogger('Push')
 const BATCH_SIZE = 100
 const BATCHES_AT_ONCE = 3
 /**
- * Tables that are pushed one batch at a time. Chat messages are shown in the order of the backend's times. Photos are
- * uploaded in parallel within their batch.
+ * Tables that are pushed one batch at a time: chat messages, because they are shown in the order of the backend's
+ * times, and images, because the files of a batch are already uploaded in parallel.
  */
 const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
 
-/** The tables that have to do with images. No other table refers to them, so they can be pushed last. */
-const PHOTO_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
+/** Images and their links to moments and threads. No other table refers to them, so they can be pushed last. */
+const IMAGE_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
 const TABLE_NAMES = SYNC_TABLES.map(({ name }) => name)
 
+/** `onRowsPushed` is called when everything except images has been pushed. */
 export async function pushAllTables(
   session: SyncSession,
-  pulled: Map<SyncedTable, PulledTable>,
+  pulledTables: Map<SyncedTable, PulledTable>,
   onRowsPushed: () => void,
 ): Promise<TablePushResult[]> {
   const postponedIds = new Set<unknown>()
   const results = new Map<SyncedTable, TablePushResult>()
   async function push(table: SyncedTable) {
-    const arePhotosMissing = results.get('entry_attachments')?.isWaitingForPhotos ?? false
-    results.set(table, await tryPushTable(session, table, pulled.get(table), postponedIds, arePhotosMissing))
+    const areImagesWaiting = results.get('entry_attachments')?.isWaitingForImages ?? false
+    results.set(table, await tryPushTable(session, table, pulledTables.get(table), postponedIds, areImagesWaiting))
   }
-  for (const table of TABLE_NAMES) if (!PHOTO_TABLES.includes(table)) await push(table)
+  for (const table of TABLE_NAMES) if (!IMAGE_TABLES.includes(table)) await push(table)
   onRowsPushed()
-  for (const table of PHOTO_TABLES) {
+  for (const table of IMAGE_TABLES) {
     if (session.mode === 'upgrade') results.set(table, { table, status: 'success', pushed: 0, errors: 0 })
     else await push(table)
   }
@@ -53,7 +54,7 @@ async function tryPushTable(
   table: SyncedTable,
   pulled: PulledTable | undefined,
   postponedIds: Set<unknown>,
-  arePhotosMissing: boolean,
+  areImagesWaiting: boolean,
 ): Promise<TablePushResult> {
   const { status = 'missing', failedDependencies } = pulled?.result ?? {}
   if (!pulled || status !== 'success') {
@@ -62,7 +63,7 @@ async function tryPushTable(
     return { table, status: 'skipped', pushed: 0, errors: 0, error, ...(failedDependencies && { failedDependencies }) }
   }
   try {
-    return await pushTable(new TablePush(session, table, pulled.lastPulled, postponedIds), arePhotosMissing)
+    return await pushTable(new TablePush(session, table, pulled.lastPulled, postponedIds), areImagesWaiting)
   } catch (error) {
     if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Fatal error pushing ${table}`, error)
     const issue = getSyncIssue(error)
@@ -71,87 +72,106 @@ async function tryPushTable(
   }
 }
 
-async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<TablePushResult> {
-  const { session, table } = push
-  const { journal } = session
-  const unconfirmed = new Set<string>()
+async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<TablePushResult> {
+  const { session, table, unconfirmedIds } = push
   const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
-  const batchSize = getBatchSize(table, BATCH_SIZE)
-
-  /** Returns whether another batch can follow. */
-  async function sendBatch(rows: LocalSyncRecord[]): Promise<boolean> {
-    if (table === 'entry_attachments') {
-      const failures = await pushPhotos(push, rows)
-      if (!failures) return true
-      result.isWaitingForPhotos = true
-      // A faulty photo must not stop those after it. But if the backend's file storage fails, it fails for them too.
-      return hasTimeForPhotos(session) && !failures.some(isStorageError)
-    }
-    const isLink = PHOTO_TABLES.includes(table)
-    await push.pushRows(isLink && arePhotosMissing ? await postponeLinksWithoutImage(push, rows) : rows)
-    return true
+  async function pushBatches() {
+    let hasMore = true
+    while (hasMore) hasMore = await pushNextBatch(push, result, areImagesWaiting)
   }
-
-  async function sendBatches() {
-    for (let hasMore = true; hasMore; ) {
-      const rows = await makeErrorFatal('claim local rows', table, journal.claimDirtyRowsForPush(table, batchSize))
-      if (rows.length === 0) return
-      for (const { id } of rows) unconfirmed.add(id)
-      try {
-        hasMore = (await sendBatch(rows)) && rows.length === batchSize
-      } finally {
-        const confirmed = push.acknowledged.splice(0)
-        if (confirmed.length > 0) {
-          await makeErrorFatal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
-        }
-        for (const { id } of confirmed) unconfirmed.delete(id)
-        // After pushed photos, the next cycle follows at once. Leave out those that every cycle pushes again, or it
-        // would never end.
-        result.pushed += confirmed.filter(({ id }) => !session.imagesToPushAgain.includes(id)).length
-      }
-    }
-  }
-
-  // While one batch is being sent, the next ones are encrypted.
-  const atOnce = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
-  const loops = await Promise.allSettled(Array.from({ length: atOnce }, sendBatches))
-  const failures = loops.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
-  for (const failure of failures) if (!isSchemaSyncError(failure)) throw failure
-  const [schemaError] = failures
+  // Several loops run at once, so that one encrypts its batch while another is sending.
+  const loopCount = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
+  const schemaError = findSchemaError(await Promise.allSettled(Array.from({ length: loopCount }, pushBatches)))
   if (schemaError) {
     push.errors++
     result.error = getSyncIssue(schemaError)
-    const { message, code } = result.error
-    log.error('Table push stopped after schema failure', { table, error: message, code })
+    log.error('Table push stopped after schema failure', {
+      table,
+      error: result.error.message,
+      code: result.error.code,
+    })
   }
-
-  // Do this only now. Earlier, `sendBatches` would have claimed the same rows again, and they would have failed again.
-  if (unconfirmed.size > 0) {
-    await makeErrorFatal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
+  // Rows that failed become dirty again only now. Otherwise, the loops would have tried them again and again.
+  if (unconfirmedIds.size > 0) {
+    await makeErrorFatal('reset local rows', table, session.journal.resetToDirtyBatch(table, [...unconfirmedIds]))
   }
-  result.errors = push.errors
-  if (result.errors > 0) {
-    result.status = 'failed'
-    result.error ??= {
-      message: `${result.errors} ${pluralize(result.errors, 'record', 'records')} could not be pushed.`,
-    }
-  }
-  if (result.pushed > 0 || result.errors > 0) {
-    log.debug(`Pushed ${table}: ${result.pushed} records, ${result.errors} errors`)
-  }
-  return result
+  const { errors } = push
+  if (result.pushed > 0 || errors > 0) log.debug(`Pushed ${table}: ${result.pushed} records, ${errors} errors`)
+  if (errors === 0) return result
+  const message = `${errors} ${pluralize(errors, 'record', 'records')} could not be pushed.`
+  return { ...result, status: 'failed', errors, error: result.error ?? { message } }
 }
 
-/** Leaves links to the next cycle whose images the backend doesn't have yet. Returns the others. */
+/**
+ * Returns the error if a loop has ended because the backend lacks a column or the table. Throws any other error with
+ * which a loop has ended.
+ */
+function findSchemaError(loops: PromiseSettledResult<void>[]): unknown {
+  const errors = loops.flatMap((loop) => (loop.status === 'rejected' ? [loop.reason] : []))
+  for (const error of errors) if (!isSchemaSyncError(error)) throw error
+  return errors[0]
+}
+
+/** Pushes up to `BATCH_SIZE` dirty rows. Returns whether another batch can follow. */
+async function pushNextBatch(push: TablePush, result: TablePushResult, areImagesWaiting: boolean): Promise<boolean> {
+  const { session, table, unconfirmedIds } = push
+  const batchSize = getBatchSize(table, BATCH_SIZE)
+  const claimedRows = session.journal.claimDirtyRowsForPush(table, batchSize)
+  const rows = await makeErrorFatal('claim local rows', table, claimedRows)
+  if (rows.length === 0) return false
+  for (const { id } of rows) unconfirmedIds.add(id)
+  try {
+    const canContinue = await sendBatch(push, rows, result, areImagesWaiting)
+    return canContinue && rows.length === batchSize
+  } finally {
+    const confirmedIds = await markConfirmedRowsAsSynced(push)
+    for (const id of confirmedIds) unconfirmedIds.delete(id)
+    // While images are pushed, another cycle follows at once. Rows that every cycle pushes again don't count, or the
+    // cycles would never end.
+    result.pushed += confirmedIds.filter((id) => !session.imagesToPushAgain.includes(id)).length
+  }
+}
+
+/** Returns whether another batch can follow. */
+async function sendBatch(
+  push: TablePush,
+  rows: LocalSyncRecord[],
+  result: TablePushResult,
+  areImagesWaiting: boolean,
+): Promise<boolean> {
+  if (push.table !== 'entry_attachments') {
+    const isImageLink = IMAGE_TABLES.includes(push.table)
+    await push.pushRows(isImageLink && areImagesWaiting ? await postponeLinksWithoutImage(push, rows) : rows)
+    return true
+  }
+  const images = await pushImages(push, rows)
+  if (!images.areImagesWaiting) return true
+  result.isWaitingForImages = true
+  // A faulty image must not stop the next ones. But if the backend's file storage fails, it fails for all of them.
+  return hasTimeForImages(push.session) && !images.failures.some(isStorageError)
+}
+
+/** Returns the ids of the rows that the backend has confirmed since the last call. */
+async function markConfirmedRowsAsSynced({ session, table, confirmations }: TablePush): Promise<string[]> {
+  const newConfirmations = confirmations.splice(0)
+  if (newConfirmations.length === 0) return []
+  await makeErrorFatal('mark local rows synced', table, session.journal.markSyncedBatch(table, newConfirmations))
+  return newConfirmations.map(({ id }) => id)
+}
+
+/** Leaves links to the next cycle if the backend doesn't have their images yet. Returns the other links. */
 async function postponeLinksWithoutImage(push: TablePush, links: LocalSyncRecord[]): Promise<LocalSyncRecord[]> {
   const imageIds = new Set(links.map((link) => link.attachment_id))
-  const images = await fetchRemoteTimes(push.session, 'entry_attachments', [...imageIds])
-  const isOnBackend = (link: LocalSyncRecord) => images.has(String(link.attachment_id))
-  for (const link of links) if (!isOnBackend(link)) push.postpone(link)
-  return links.filter(isOnBackend)
+  const imagesOnBackend = await fetchRemoteTimes(push.session, 'entry_attachments', [...imageIds])
+  const readyLinks: LocalSyncRecord[] = []
+  for (const link of links) {
+    if (imagesOnBackend.has(String(link.attachment_id))) readyLinks.push(link)
+    else push.postpone(link)
+  }
+  return readyLinks
 }
 
-/** Ends the cycle if a request to the main process fails. */
+/** Waits for a response of the main process. If the request fails, the whole cycle ends. */
 async function makeErrorFatal<Result>(action: string, table: SyncedTable, request: Promise<Result>): Promise<Result> {
   try {
     return await request

@@ -9,7 +9,7 @@ const owner = { userId: 'a user', dek: testDek() }
 const row = { id: 'a row', user_id: owner.userId, updated_at: '2026-05-01T00:00:00+00:00', deleted_at: null }
 
 test.each([
-  ['is not assessed yet', { enrichment_status: 'not_enriched' }, [null, null]],
+  ['was not assessed yet', { enrichment_status: 'not_enriched' }, [null, null]],
   ['has only the number of early versions', { importance: 0.5, enrichment_status: 'enriched' }, ['medium', 0.66]],
   ['has only a category', { significance: 'high' }, ['high', 1]],
   ['has a score', { significance_score: 0.5, significance: 'low' }, ['medium', 0.5]],
@@ -29,12 +29,19 @@ test.each([
   expect(local).not.toHaveProperty('importance')
 })
 
-test('restores values that are not texts on a device', () => {
-  const tie = { ...row, moment_id: 'm', thread_id: 't', entry_id: 'e', significance_score: 0.5, tags: ['beginning'] }
+test('restores values that are not stored as text on a device', () => {
+  const relation = {
+    ...row,
+    moment_id: 'm',
+    thread_id: 't',
+    entry_id: 'e',
+    significance_score: 0.5,
+    tags: ['beginning'],
+  }
   const vector = new Uint8Array(new Float32Array([0.25, 0.5]).buffer)
   const embedding = { ...row, moment_id: 'm', model: 'a model', dimensions: 2, status: 'ready', vector }
   for (const [table, local] of [
-    ['relations', tie],
+    ['relations', relation],
     ['moment_embeddings', embedding],
   ] as const) {
     const remote = toRemoteSyncRecord(table, local, owner)
@@ -55,9 +62,9 @@ test('ignores columns that were not requested, since their names become part of 
 
 test('does not start with a column that is declared neither encrypted nor clear', async () => {
   vi.doMock('#shared/sync-tables.ts', async (original) => {
-    const catalogue = await original<typeof import('#shared/sync-tables.ts')>()
-    const columns = [...(catalogue.COLUMNS_OF.get('chats') ?? []), 'diagnosis']
-    return { ...catalogue, COLUMNS_OF: new Map([...catalogue.COLUMNS_OF, ['chats', columns]]) }
+    const syncTables = await original<typeof import('#shared/sync-tables.ts')>()
+    const columns = [...(syncTables.COLUMNS_OF.get('chats') ?? []), 'diagnosis']
+    return { ...syncTables, COLUMNS_OF: new Map([...syncTables.COLUMNS_OF, ['chats', columns]]) }
   })
   vi.resetModules()
   await expect(import('./encrypted-fields.ts')).rejects.toThrow('neither encrypted nor clear: chats.diagnosis')
@@ -75,9 +82,9 @@ test('accepts unencrypted values only if they are valid', () => {
   vi.unstubAllEnvs()
 })
 
-test('can not decrypt a text that was moved to another row', () => {
+test('can not decrypt a text that was copied to another row', () => {
   const quote = encryptRecordFields('quotes', { ...row, moment_id: 'm', content: 'Mine' }, owner)
   expect(toLocalSyncRecord('quotes', quote, owner).row.content).toBe('Mine')
-  const moved = toLocalSyncRecord('quotes', { ...quote, id: 'another row' }, owner)
-  expect(moved).toMatchObject({ unreadable: ['content'], row: { content: '' } })
+  const copied = toLocalSyncRecord('quotes', { ...quote, id: 'another row' }, owner)
+  expect(copied).toMatchObject({ unreadable: ['content'], row: { content: '' } })
 })

@@ -1,5 +1,6 @@
-/** What every step of a sync cycle needs: the journal on this device, the one on the backend, and the key. */
+/** What every step of a sync cycle needs: access to the journal on this device and on the backend, and the key. */
 
+import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { type BackendClient, createBackendClient } from '#services/backend/client.ts'
 import { FatalSyncError } from '#services/backend/errors.ts'
 import { hexToBytes } from '#services/crypto/encoding.ts'
@@ -7,9 +8,9 @@ import type { SyncWorkerInit, SyncWorkerMode } from '#services/sync/worker-messa
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { decryptField, type JournalOwner, type RemoteRow } from './field-encryption.ts'
 import type { Journal } from './journal-client.ts'
-import { readInPortions } from './paging.ts'
+import { readPage } from './paging.ts'
 
-/** A photo can take minutes over a slow connection. */
+/** An image can take minutes over a slow connection. */
 const FILE_TIMEOUT_MS = 10 * 60_000
 const ATTACHMENT_BUCKET = 'entry-attachments'
 
@@ -21,9 +22,12 @@ export interface SyncSession extends JournalOwner {
   attachmentsDir: string
   /** `performance.now()` when the cycle began. */
   startedAt: number
-  /** `performance.now()` when the cycle began to transfer photos. */
-  photosStartedAt?: number
-  /** Images whose rows have been synced, but not their files. No pull brings them again, so they are pushed again. */
+  /** `performance.now()` when the cycle began to transfer images. */
+  imagesStartedAt?: number
+  /**
+   * Ids of images whose rows are synced, but whose files couldn't be uploaded or deleted on the backend. Their rows
+   * become dirty again at the end of the cycle, so that the next cycle tries the files again.
+   */
   imagesToPushAgain: string[]
   /** Whether the key has already decrypted something from the backend. */
   isKeyVerified: boolean
@@ -45,39 +49,41 @@ export function openSession(init: SyncWorkerInit, journal: Journal, accessToken:
   }
 }
 
+/** Rows to check in each table, the newest first. */
 const KEY_CHECK_ROWS = 50
 
 /**
  * Throws if the key can't decrypt anything that the backend has. Call this when a field can't be decrypted. A single
- * damaged text must not stop sync, but with a wrong key, no other device could read what this one pushes.
+ * damaged text must not stop sync. But if the key is wrong, no other device could read what this one pushes.
  */
 export async function assertKeyDecryptsJournal(session: SyncSession): Promise<void> {
   if (session.isKeyVerified) return
   let hasCiphertext = false
   for (const { name: table } of encryptedTables) {
-    const fields = encryptedFieldsOf(table)
-    const newest = await readInPortions<RemoteRow>(KEY_CHECK_ROWS, null, (last, limit) => {
-      const columns = `id,user_id,updated_at,${fields.join(',')}`
-      const rows = session.client.from(table).select(columns).eq('user_id', session.userId)
-      const rest = last ? rows.lt('updated_at', last.updated_at) : rows
-      return rest.order('updated_at', { ascending: false }).limit(limit).retry(false)
-    })
-    for (const row of newest) {
-      for (const field of fields.filter((name) => row[name])) {
-        hasCiphertext = true
-        if (canDecrypt(() => decryptField(table, row, field, session))) {
-          session.isKeyVerified = true
-          return
-        }
+    for (const row of await fetchNewestRows(session, table)) {
+      const filledFields = encryptedFieldsOf(table).filter((field) => row[field])
+      if (filledFields.length > 0) hasCiphertext = true
+      if (filledFields.some((field) => canDecrypt(session, table, row, field))) {
+        session.isKeyVerified = true
+        return
       }
     }
   }
   if (hasCiphertext) throw new FatalSyncError('Nothing of this journal opens with its key')
 }
 
-function canDecrypt(decrypt: () => string): boolean {
+function fetchNewestRows({ client, userId }: SyncSession, table: SyncedTable): Promise<RemoteRow[]> {
+  const columns = ['id', 'user_id', 'updated_at', ...encryptedFieldsOf(table)].join(',')
+  return readPage<RemoteRow>(KEY_CHECK_ROWS, null, (previousRow, limit) => {
+    const allRows = client.from(table).select(columns).eq('user_id', userId)
+    const rows = previousRow ? allRows.lt('updated_at', previousRow.updated_at) : allRows
+    return rows.order('updated_at', { ascending: false }).limit(limit).retry(false)
+  })
+}
+
+function canDecrypt(session: SyncSession, table: SyncedTable, row: RemoteRow, field: string): boolean {
   try {
-    decrypt()
+    decryptField(table, row, field, session)
     return true
   } catch {
     return false

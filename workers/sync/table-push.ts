@@ -1,6 +1,7 @@
 /**
- * Pushes the rows of one table. A row only replaces a version that this device has pulled. If another device has
- * written a newer one, the row stays dirty: the next cycle pulls the newer version and merges both before it pushes.
+ * Pushes the rows of one table. A row only replaces a version that this device has already pulled. If another device
+ * has written a later one, the row stays dirty: the next cycle pulls the later version, merges both and then pushes the
+ * row.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -10,13 +11,13 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, SyncAcknowledgement } from '#services/sync/worker-messages.ts'
 import { OTHER_KEYS } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
-import { inParallel } from './in-parallel.ts'
+import { forEachInParallel } from './for-each-in-parallel.ts'
 import { hasPulled, type Position } from './pull.ts'
 import type { SyncSession } from './session.ts'
 
 const log = createLogger('Push')
 
-/** Updates are conditional, and need a request for each row. So several requests are sent in parallel. */
+/** Rows to update in parallel. Each needs its own request, because it is only updated if its version is as expected. */
 const UPDATES_AT_ONCE = 8
 
 const UNIQUE_VIOLATION = '23505'
@@ -27,16 +28,18 @@ export type RemoteTimes = Map<string, string>
 
 export class TablePush {
   errors = 0
-  /** Rows that the backend has confirmed, but that aren't yet marked as synced in the journal. */
-  acknowledged: SyncAcknowledgement[] = []
+  /** Ids of the rows that are being pushed, and of those that couldn't be pushed. */
+  readonly unconfirmedIds = new Set<string>()
+  /** The rows that the backend has confirmed, but that aren't yet marked as synced on this device. */
+  readonly confirmations: SyncAcknowledgement[] = []
   /** The `updated_at` of each row that this cycle has pushed, by id. The cycle may replace these versions again. */
-  readonly #writtenTimes = new Map<string, string>()
+  readonly #pushedTimes = new Map<string, string>()
 
   constructor(
     readonly session: SyncSession,
     readonly table: SyncedTable,
     private readonly lastPulled: Position | null,
-    /** Ids of the rows, of any table, that this cycle doesn't push. Rows that refer to them have to wait as well. */
+    /** Ids of the rows, of any table, that are left to the next cycle. Rows that refer to them have to wait as well. */
     private readonly postponedIds: Set<unknown>,
   ) {}
 
@@ -45,10 +48,11 @@ export class TablePush {
     // Chat messages are shown in the order of the backend's times.
     if (this.table === 'chat_messages') return this.#pushInOrder(rows, remoteTimes)
     const isOnBackend = ({ id }: LocalSyncRecord) => remoteTimes.has(id)
-    await inParallel(rows.filter(isOnBackend), UPDATES_AT_ONCE, (row) => this.pushRow(row, remoteTimes))
+    await forEachInParallel(rows.filter(isOnBackend), UPDATES_AT_ONCE, (row) => this.pushRow(row, remoteTimes))
     await this.#insert(rows.filter((row) => !isOnBackend(row)))
   }
 
+  /** Inserts consecutive new rows in one request. Rows that the backend already has are updated between them. */
   async #pushInOrder(rows: LocalSyncRecord[], remoteTimes: RemoteTimes) {
     let newRows: LocalSyncRecord[] = []
     for (const row of rows) {
@@ -64,37 +68,39 @@ export class TablePush {
   }
 
   async fetchRemoteTimes(rows: LocalSyncRecord[]): Promise<RemoteTimes> {
-    return fetchRemoteTimes(
-      this.session,
-      this.table,
-      rows.map(({ id }) => id),
-    )
+    const ids = rows.map(({ id }) => id)
+    return fetchRemoteTimes(this.session, this.table, ids)
   }
 
-  /** Returns whether the backend has the row now. */
+  /** Inserts or updates a row. Returns whether the backend has this version now. */
   async pushRow(row: LocalSyncRecord, remoteTimes: RemoteTimes): Promise<boolean> {
-    const time = remoteTimes.get(row.id)
-    if (time === undefined) await this.#insert([row])
-    else if (this.#refersToPostponed(row)) this.postpone(row)
-    else if (hasPulled(this.lastPulled, time) || this.#writtenTimes.get(row.id) === time) await this.#update(row, time)
+    const remoteTime = remoteTimes.get(row.id)
+    if (remoteTime === undefined) await this.#insert([row])
+    else if (this.#canReplace(row, remoteTime)) await this.#update(row, remoteTime)
     else this.postpone(row)
-    return this.#writtenTimes.has(row.id)
+    return this.#pushedTimes.has(row.id)
   }
 
-  async #update(row: LocalSyncRecord, time: string) {
+  #canReplace(row: LocalSyncRecord, remoteTime: string): boolean {
+    const isKnownVersion = hasPulled(this.lastPulled, remoteTime) || this.#pushedTimes.get(row.id) === remoteTime
+    return isKnownVersion && !this.#refersToPostponed(row)
+  }
+
+  /** Updates a row only if its `updated_at` on the backend is still the expected one. */
+  async #update(row: LocalSyncRecord, expectedTime: string) {
     const encrypt = await this.#loadEncryption()
     const { data, error, status } = await this.session.client
       .from(this.table)
       .update(encrypt(row))
       .eq('id', row.id)
-      .eq('updated_at', time)
+      .eq('updated_at', expectedTime)
       .select('id,updated_at')
-    if (error) await this.#handleError(row, error, status)
+    if (error) await this.#handleRefusedRow(row, error, status)
     else if (data[0]) this.#confirm(data[0])
     else this.postpone(row)
   }
 
-  /** Inserts all rows in one request. If that is refused, it tries each half, so that a faulty row stops no others. */
+  /** Inserts all rows in one request. If the backend refuses it, each half is tried again, to find the faulty rows. */
   async #insert(rows: LocalSyncRecord[]): Promise<void> {
     const newRows: LocalSyncRecord[] = []
     for (const row of rows) {
@@ -105,12 +111,15 @@ export class TablePush {
     }
     const [first] = newRows
     if (!first) return
-    const remote = newRows.map(await this.#loadEncryption())
-    const { data, error, status } = await this.session.client.from(this.table).insert(remote).select('id,updated_at')
+    const remoteRows = newRows.map(await this.#loadEncryption())
+    const { data, error, status } = await this.session.client
+      .from(this.table)
+      .insert(remoteRows)
+      .select('id,updated_at')
     if (!error) {
       for (const row of data) this.#confirm(row)
     } else if (newRows.length === 1) {
-      await this.#handleError(first, error, status)
+      await this.#handleRefusedRow(first, error, status)
     } else {
       if (!isTooMuchAtOnce(error)) this.#throwUnlessRowSpecific(error)
       const half = Math.ceil(newRows.length / 2)
@@ -126,42 +135,61 @@ export class TablePush {
   }
 
   #confirm({ id, updated_at }: Pick<LocalSyncRecord, 'id' | 'updated_at'>) {
-    this.#writtenTimes.set(id, updated_at)
-    this.acknowledged.push({ id, serverUpdatedAt: updated_at })
-  }
-
-  async #handleError(row: LocalSyncRecord, error: unknown, status: number) {
-    this.#throwUnlessRowSpecific(error)
-    if (status >= 500) throw error // the backend itself fails, so it would refuse every other row too
-    const { code } = getSyncIssue(error)
-    if (code === UNIQUE_VIOLATION) await this.#resolveDuplicate(row)
-    // The backend lacks the row's parent. If that was written after its table had been pushed, the next cycle brings
-    // it. If the backend has lost it, `resolveMissingParent` has it pushed again. If the journal has no parent for the
-    // row, the backend lacks the account itself, because another device has deleted it.
-    const comesLater =
-      code === FOREIGN_KEY_VIOLATION && (await this.session.journal.resolveMissingParent(this.table, row.id))
-    if (code === UNIQUE_VIOLATION || comesLater) this.postpone(row)
-    else this.fail(row, error)
+    this.#pushedTimes.set(id, updated_at)
+    this.confirmations.push({ id, serverUpdatedAt: updated_at })
   }
 
   /**
-   * Handles a row of which the backend has a duplicate under another id. If another device has just created the
-   * duplicate, the next pull brings it, and nothing has to be done here. But if it was pulled and deleted long ago,
-   * this device may have removed it, and no pull brings it again. The row then takes its id.
+   * Decides whether a row is left to the next cycle, or counts as an error. Throws if other rows would fail as well.
+   */
+  async #handleRefusedRow(row: LocalSyncRecord, error: unknown, status: number) {
+    this.#throwUnlessRowSpecific(error)
+    const hasBackendFailed = status >= 500
+    if (hasBackendFailed) throw error
+    const { code } = getSyncIssue(error)
+    if (code === UNIQUE_VIOLATION) {
+      await this.#resolveDuplicate(row)
+      this.postpone(row)
+    } else if (code === FOREIGN_KEY_VIOLATION && (await this.#canPushParentFirst(row))) {
+      this.postpone(row)
+    } else {
+      this.fail(row, error)
+    }
+  }
+
+  /**
+   * Handles a row whose parent isn't on the backend. Either the parent was written after its table had been pushed, or
+   * the backend has lost it. The next cycle pushes the parent in both cases. Returns false if this device has no parent
+   * for the row: then the backend lacks the account itself, because another device has deleted it.
+   */
+  #canPushParentFirst(row: LocalSyncRecord): Promise<boolean> {
+    return this.session.journal.deleteRowOrMarkParentAsDirty(this.table, row.id)
+  }
+
+  /**
+   * Handles a local row that the backend already has under another id. If another device has just created that one, the
+   * next pull brings it. But this device may have pulled it long ago and removed it after its deletion. No pull brings
+   * it again then, so the local row takes over its id.
    */
   async #resolveDuplicate(row: LocalSyncRecord) {
-    const key = OTHER_KEYS[this.table]
-    if (!key) return
-    const { client, journal, userId } = this.session
-    let others = client.from(this.table).select('id,updated_at').eq('user_id', userId).neq('id', row.id)
-    for (const column of key.columns) {
-      others = row[column] === null ? others.is(column, null) : others.eq(column, row[column])
+    const duplicate = await this.#fetchDuplicate(row)
+    if (duplicate && hasPulled(this.lastPulled, duplicate.updated_at)) {
+      await this.session.journal.adoptRemoteId(this.table, row.id, duplicate.id)
     }
-    if (!key.alsoDeleted) others = others.is('deleted_at', null)
-    const { data } = await others.limit(1).retry(false)
-    const [duplicate] = data ?? []
-    if (duplicate && hasPulled(this.lastPulled, duplicate.updated_at))
-      await journal.adoptRemoteId(this.table, row.id, duplicate.id)
+  }
+
+  /** Returns the backend's row that stands for the same thing as the given row, but has another id. */
+  async #fetchDuplicate(row: LocalSyncRecord) {
+    const key = OTHER_KEYS[this.table]
+    if (!key) return undefined
+    const { client, userId } = this.session
+    let matches = client.from(this.table).select('id,updated_at').eq('user_id', userId).neq('id', row.id)
+    for (const column of key.columns) {
+      matches = row[column] === null ? matches.is(column, null) : matches.eq(column, row[column])
+    }
+    if (!key.alsoDeleted) matches = matches.is('deleted_at', null)
+    const { data } = await matches.limit(1).retry(false)
+    return data?.[0]
   }
 
   /** Throws errors that affect more than a single row. */
@@ -177,7 +205,7 @@ export class TablePush {
     this.postpone(row)
   }
 
-  /** Leaves a row to the next cycle. To keep their order, the later messages of the same chat have to wait as well. */
+  /** Leaves a row to the next cycle. The later messages of the same chat have to wait as well, to keep their order. */
   postpone(row: LocalSyncRecord) {
     this.postponedIds.add(row.id)
     if (this.table === 'chat_messages') this.postponedIds.add(row.chat_id)

@@ -1,11 +1,11 @@
-/** Replaces ciphertext on the backend that has an older format, and then checks that none of it is left. */
+/** Re-encrypts everything on the backend that has an older encryption format, and then checks that nothing is left. */
 
 import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
-import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
-import { inParallel } from './in-parallel.ts'
-import { prefetchPages, readInPortions } from './paging.ts'
+import { prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
+import { forEachInParallel } from './for-each-in-parallel.ts'
+import { prefetchPages, readPage } from './paging.ts'
 import { assertKeyDecryptsJournal, type SyncSession } from './session.ts'
 
 const PAGE_SIZE = 200
@@ -18,51 +18,62 @@ export async function upgradeRemoteCiphertext(
 ): Promise<void> {
   await assertKeyDecryptsJournal(session)
   let processed = 0
-  for (const isVerifying of [false, true]) {
+  async function forEachPage(work: (table: SyncTableConfig, page: RemoteRow[]) => void | Promise<void>) {
     for (const table of encryptedTables) {
       for await (const page of prefetchPages(PAGE_SIZE, createPageReader(session, table))) {
-        if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => reencryptRow(session, table, row))
-        else if (page.some((row) => hasOldCiphertext(prepareCiphertextMigration(table.name, row, session)))) {
-          throw new Error('Orvale update verification is incomplete')
-        }
+        await work(table, page)
         processed += page.length
-        onProgress(processed) // only once a page, since each call notifies all windows
+        onProgress(processed) // only once for each page, because each call notifies all windows
       }
     }
   }
+  await forEachPage((table, page) => forEachInParallel(page, ROWS_AT_ONCE, (row) => reencryptRow(session, table, row)))
+  await forEachPage((table, page) => assertNoOldCiphertext(session, table, page))
 }
 
-const hasOldCiphertext = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
+/** A field that can't be decrypted doesn't count, because it can't be encrypted again either. */
+function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, page: RemoteRow[]): void {
+  for (const row of page) {
+    const { replacements } = prepareCiphertextMigration(table.name, row, session)
+    if (Object.keys(replacements).length > 0) throw new Error('Orvale update verification is incomplete')
+  }
+}
 
 /**
- * Returns a function that reads a table page by page, but only the rows with ciphertext in an older format. A new
- * device has just pulled all the others. If the table is too long for the backend to filter it in time, the function
- * reads all rows.
+ * Returns a function that reads a table page by page, but only rows that have ciphertext in an older format: on a new
+ * device, all others have just been pulled. If the table is so long that the backend can't filter it in time, the
+ * function reads all rows.
  */
 function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
-  const oldFormatFilters = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
+  const isInOldFormat = encryptedFieldsOf(table.name)
+    .map((field) => `${field}.not.like."OV2:*"`)
+    .join()
   let canFilter = true
-  async function request(last: RemoteRow | null, limit: number) {
+  async function request(previousRow: RemoteRow | null, limit: number) {
     const allRows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-    const rows = canFilter ? allRows.or(oldFormatFilters.join()) : allRows
-    const answer = await (last ? rows.gt('id', last.id) : rows).order('id').limit(limit).retry(false)
-    if (!canFilter || !isTooMuchAtOnce(answer.error)) return answer
+    const rows = canFilter ? allRows.or(isInOldFormat) : allRows
+    const remainingRows = previousRow ? rows.gt('id', previousRow.id) : rows
+    const response = await remainingRows.order('id').limit(limit).retry(false)
+    const wasFilterTooSlow = canFilter && isTooMuchAtOnce(response.error)
+    if (!wasFilterTooSlow) return response
     canFilter = false
-    return request(last, limit)
+    return request(previousRow, limit)
   }
-  return (last: RemoteRow | null) =>
-    readInPortions(PAGE_SIZE, last, request).catch((error) => {
+  return (previousRow: RemoteRow | null) =>
+    readPage(PAGE_SIZE, previousRow, request).catch((error) => {
       throw new Error('Could not read records for Orvale update', { cause: error })
     })
 }
 
-/** Encrypts the old fields of a row again. If another device changes the row meanwhile, it is read once more. */
+/**
+ * Re-encrypts the old fields of a row. If another device has changed the row since, the new version is fetched first.
+ */
 async function reencryptRow(session: SyncSession, table: SyncTableConfig, row: RemoteRow): Promise<void> {
   let current: RemoteRow | undefined = row
-  for (let attempt = 0; current; attempt++) {
+  for (let retries = 0; current; retries++) {
     const { expected, replacements } = prepareCiphertextMigration(table.name, current, session)
     if (Object.keys(replacements).length === 0) return
-    const { data, error } = await session.client.rpc('orvale_migrate_ciphertext', {
+    const { data: outcome, error } = await session.client.rpc('orvale_migrate_ciphertext', {
       p_table_name: table.name,
       p_record_id: current.id,
       p_expected_updated_at: current.updated_at,
@@ -70,15 +81,18 @@ async function reencryptRow(session: SyncSession, table: SyncTableConfig, row: R
       p_new_fields: replacements,
     })
     if (error) throw new Error('Could not update Orvale records', { cause: error })
-    if (data === 'updated' || data === 'missing') return
-    if (data !== 'conflict' || attempt === MAX_CONFLICT_RETRIES) throw new Error('Orvale update needs another attempt')
-    current = await refetchRow(session, table, current.id)
+    if (outcome === 'updated' || outcome === 'missing') return
+    if (outcome !== 'conflict' || retries === MAX_CONFLICT_RETRIES) {
+      throw new Error('Orvale update needs another attempt')
+    }
+    current = await fetchRow(session, table, current.id)
   }
 }
 
-async function refetchRow({ client, userId }: SyncSession, table: SyncTableConfig, id: string) {
-  const row = client.from(table.name).select(table.pullColumns).eq('user_id', userId).eq('id', id)
-  const { data, error } = await row.limit(1).retry(false)
+/** Returns undefined if the backend doesn't have the row any more. */
+async function fetchRow({ client, userId }: SyncSession, table: SyncTableConfig, id: string) {
+  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId).eq('id', id)
+  const { data, error } = await rows.limit(1).retry(false)
   if (error) throw new Error('Could not refresh Orvale records', { cause: error })
   return (data as unknown as RemoteRow[])[0]
 }

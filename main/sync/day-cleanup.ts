@@ -1,0 +1,83 @@
+/**
+ * Cleans up pulled days once the pull is complete: gives merged days the images that their text shows, and deletes
+ * analyses that belong to an earlier text. The table `joined_days` contains the days that still need this.
+ */
+
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { EntryRow } from '#db/records/journal.ts'
+import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { getDatabase } from '../db/connection.ts'
+import { getEntryById } from '../db-ops/entries.ts'
+import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
+import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
+import { clearReservations } from '../db-ops/other-device-reservations.ts'
+import { nextWriteTime, notifyLocalWrite } from '../db-ops/records.ts'
+
+export function scheduleDayCleanup(entryId: string): void {
+  getDatabase().prepare('insert or ignore into joined_days values (?)').run(entryId)
+}
+
+/** Schedules the day for the clean-up only if it has changes that the backend hasn't confirmed. */
+export function scheduleCleanupIfUnsynced(entryId: string): void {
+  getDatabase()
+    .prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?')
+    .run(entryId)
+}
+
+/** Call this only after a complete pull. Before that, images and moments of a day can be missing. */
+export async function cleanUpPulledDays(): Promise<void> {
+  const days = getDatabase()
+    .prepare<[], AnalysisEntry>(`
+      select entry_id as entryId, entry_date as entryDate from joined_days join entries on entries.id = entry_id`)
+    .all()
+  const staleMonths: SynthesisPeriod[] = []
+  for (const day of days) {
+    getDatabase().transaction(() => {
+      staleMonths.push(...cleanUpDay(day))
+      getDatabase().prepare('delete from joined_days where entry_id = ?').run(day.entryId)
+    })()
+    await nextTurn()
+  }
+  if (days.length > 0) notifyLocalWrite('clean-up of pulled days', staleMonths)
+}
+
+/** Returns the months whose chapters are stale now. */
+function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
+  const { entryId } = day
+  const entry = getEntryById(entryId)
+  const now = nextWriteTime()
+  if (entry) {
+    const shownImageIds = collectAttachmentIds(parseEntryContent(entry.content))
+    reconcileEntryAttachmentsInTransaction(entryId, shownImageIds, now)
+  }
+  const mustDeleteAnalysis = entry ? isAnalysisOutdated(entry) : hasAnalysisOrMoments(entryId)
+  if (!mustDeleteAnalysis) return []
+  clearReservations([entryId])
+  return forgetAnalyses([day], now).staleMonths
+}
+
+/**
+ * Returns whether the analysis of a merged day belongs to an earlier text. If this device has started an analysis of the
+ * current text, its row isn't synced yet. A synced one comes from another device.
+ */
+function isAnalysisOutdated({ id, is_finished }: EntryRow): boolean {
+  return !is_finished || hasSyncedAnalysis(id)
+}
+
+function hasSyncedAnalysis(entryId: string): boolean {
+  const analysis = getDatabase().prepare(`
+    select 1 from entry_analysis where entry_id = ? and sync_status = 'synced' and deleted_at is null`)
+  return analysis.get(entryId) !== undefined
+}
+
+/**
+ * Returns whether a deleted day still has an analysis or moments. Another device may have found them before it pulled the
+ * deletion of the day.
+ */
+function hasAnalysisOrMoments(entryId: string): boolean {
+  const results = getDatabase().prepare(`
+    select 1 from entry_analysis where entry_id = @entryId and deleted_at is null
+    union all select 1 from moments where entry_id = @entryId and deleted_at is null`)
+  return results.get({ entryId }) !== undefined
+}

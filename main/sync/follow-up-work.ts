@@ -1,0 +1,77 @@
+/**
+ * Work that has to wait until all tables have been pulled. Before that, a finished day may still lack its analysis, a
+ * thread its moments, and a text its images.
+ */
+
+import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import type { TablePullResult } from '#services/sync/worker-messages.ts'
+import { getDatabase } from '../db/connection.ts'
+import { notifyChangeLogsWritten, notifyFinishedEntriesArrived } from '../db-ops/change-notices.ts'
+import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
+import { nextWriteTime } from '../db-ops/records.ts'
+import { deleteOrphanedThreads } from '../db-ops/threads.ts'
+import { cleanUpPulledDays } from './day-cleanup.ts'
+import { hasPulledAnalysisTables } from './results.ts'
+
+/** Ids of the entries that were pulled since the last complete pull. */
+const pulledEntryIds = new Set<string>()
+
+/** Notes what has to be done for pulled rows after the pull. Call this inside the transaction that stores the rows. */
+export function noteFollowUpWork(table: SyncedTable, pulledIds: string[]): void {
+  if (table === 'entries') for (const id of pulledIds) pulledEntryIds.add(id)
+  if (table === 'threads') markRelationsAsAwaited()
+}
+
+/** Call this after all tables have been pulled, and before the first row is pushed. */
+export async function doFollowUpWork(results: TablePullResult[]): Promise<void> {
+  const relations = results.find(({ table }) => table === 'relations')
+  if (relations?.status === 'success' && relations.waiting === 0) deleteOrphanedThreadsAfterPull()
+  if (!hasPulledAnalysisTables(results)) return
+  await cleanUpPulledDays()
+  notifyAboutFinishedEntries()
+}
+
+/** From now on, threads without moments aren't deleted, because their relations may not have been pulled yet. */
+function markRelationsAsAwaited() {
+  getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
+}
+
+/** Returns whether relations were awaited until now. */
+function clearRelationsAwaited(): boolean {
+  const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
+  return changes > 0
+}
+
+/**
+ * Deletes the threads that have lost their last moment on this device while relations were awaited. They were kept
+ * during this time, because the backend could have more moments for them.
+ */
+function deleteOrphanedThreadsAfterPull() {
+  const deletedCount = getDatabase().transaction(() => {
+    const wasAwaitingRelations = clearRelationsAwaited()
+    if (!wasAwaitingRelations) return 0
+    return deleteOrphanedThreads(getThreadsWithDeletedRelations(), nextWriteTime())
+  })()
+  if (deletedCount > 0) notifyChangeLogsWritten()
+}
+
+/** Returns the ids of the threads that have lost a relation on this device since the last push. */
+function getThreadsWithDeletedRelations(): string[] {
+  return getDatabase()
+    .prepare<[], string>(`
+      select distinct thread_id from relations where sync_status = 'dirty' and deleted_at is not null`)
+    .pluck()
+    .all()
+}
+
+/**
+ * Notifies the analysis of the finished days that were pulled. Leaves out days that already have an analysis, because a
+ * new device pulls years of them at once.
+ */
+function notifyAboutFinishedEntries() {
+  const pendingIds = getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const pulledPendingIds = pendingIds.filter((id) => pulledEntryIds.has(id))
+  pulledEntryIds.clear()
+  notifyFinishedEntriesArrived(pulledPendingIds)
+}

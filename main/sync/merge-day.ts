@@ -1,0 +1,108 @@
+/**
+ * Merges the two versions of a day that was changed both on this device and on another one. The merged text contains
+ * all text that either device has added, and is pushed like any other change.
+ */
+
+import type { EntryRow } from '#db/records/journal.ts'
+import type { UnsyncedDayRow } from '#db/records/local-state.ts'
+import { type EntryBlock, parseEntryBlocks } from '#shared/entry-document.ts'
+import { mergeTexts } from '#shared/merge-texts.ts'
+import { getDatabase } from '../db/connection.ts'
+import { countWords, isContentEmpty } from '../db-ops/entry-content.ts'
+import { nextWriteTime, updateRow } from '../db-ops/records.ts'
+import { recordTimestampChange } from '../db-ops/row-versions.ts'
+import { scheduleDayCleanup } from './day-cleanup.ts'
+
+/** The parts of a day that a merge decides on. A deleted day has no blocks. */
+interface DayVersion {
+  blocks: EntryBlock[]
+  is_finished: boolean
+  deleted_at: string | null
+}
+
+/** Returns null if the text can't be read. */
+function readDayVersion({ content, is_finished, deleted_at }: EntryRow): DayVersion | null {
+  const blocks = deleted_at === null ? parseEntryBlocks(content) : []
+  return blocks && { blocks, is_finished, deleted_at }
+}
+
+const hasSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
+
+const isSameVersion = (a: DayVersion, b: DayVersion) =>
+  hasSameText(a.blocks, b.blocks) &&
+  a.is_finished === b.is_finished &&
+  (a.deleted_at === null) === (b.deleted_at === null)
+
+/**
+ * Merges a day that has unsynced changes with its pulled version, and stores the result. Returns false if the caller
+ * has to store the pulled version instead: because the merged version is exactly the same, or because the local text
+ * can't be read.
+ */
+export function mergeDay(localRow: EntryRow, pulledRow: EntryRow): boolean {
+  const { id } = localRow
+  const local = readDayVersion(localRow)
+  const pulled = readDayVersion(pulledRow)
+  if (!local) return false
+
+  const merged = pulled ? mergeVersions(localRow, local, pulledRow, pulled) : local
+  const isLocalUnchanged = isSameVersion(merged, local)
+  if (pulled && isSameVersion(merged, pulled)) {
+    if (isLocalUnchanged) recordTimestampChange(id, localRow.updated_at, pulledRow.updated_at)
+    return false
+  }
+  const now = nextWriteTime(pulledRow.updated_at)
+  storeMergedVersion(id, merged, now)
+  if (isLocalUnchanged) recordTimestampChange(id, localRow.updated_at, now)
+  storeCommonText(id, pulled?.blocks ?? null)
+  scheduleDayCleanup(id)
+  return true
+}
+
+function mergeVersions(localRow: EntryRow, local: DayVersion, pulledRow: EntryRow, pulled: DayVersion): DayVersion {
+  const isLocalLater = Date.parse(localRow.updated_at) > Date.parse(pulledRow.updated_at)
+  const [later, earlier] = isLocalLater ? [local, pulled] : [pulled, local]
+  const blocks = hasSameText(local.blocks, pulled.blocks)
+    ? local.blocks
+    : mergeTexts(findCommonText(localRow.id, pulled.blocks), later.blocks, earlier.blocks)
+  const isEmpty = isContentEmpty(JSON.stringify(blocks))
+  return {
+    blocks,
+    // If the merge has changed the text, the user has to finish the day again.
+    is_finished: later.is_finished && hasSameText(blocks, later.blocks),
+    // If either device has added text, the day is restored.
+    deleted_at: isEmpty ? (later.deleted_at ?? earlier.deleted_at) : null,
+  }
+}
+
+function storeMergedVersion(id: string, { blocks, is_finished, deleted_at }: DayVersion, now: string) {
+  const text = JSON.stringify(blocks)
+  const content = isContentEmpty(text) ? null : text
+  // This type requires every column that a merge can change. If a column is added to the table, the compiler asks for it.
+  const columns: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
+    content,
+    word_count: countWords(content),
+    is_finished,
+    deleted_at,
+  }
+  updateRow('entries', id, columns, now)
+}
+
+/** Stores the pulled text as the last one that this device and the backend had in common. The next merge needs it. */
+function storeCommonText(entryId: string, blocks: EntryBlock[] | null) {
+  getDatabase()
+    .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')
+    .run(entryId, blocks && JSON.stringify(blocks))
+}
+
+/** Returns the last text that this device and the backend had in common, or null if there is none. */
+function findCommonText(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock[] | null {
+  const day = getDatabase()
+    .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
+    .get(entryId)
+  if (!day) return null
+  // The backend may have stored the last push of this device although its confirmation was lost. The pulled text is then
+  // the one that was pushed.
+  const pushedBlocks = day.pushed_text ? parseEntryBlocks(day.pushed_text) : null
+  const hasPushArrived = pushedBlocks !== null && hasSameText(pushedBlocks, pulledBlocks)
+  return hasPushArrived ? pulledBlocks : parseEntryBlocks(day.common_text)
+}

@@ -1,0 +1,152 @@
+/**
+ * The backend keeps deleted rows for some months, so that every device can pull the deletions. Its garbage collection (GC)
+ * epoch says up to which time deleted rows may be gone. A device that was offline for longer has missed some deletions,
+ * and has to find out itself which rows were deleted.
+ */
+
+import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
+import { getSyncIssue } from '#services/backend/errors.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { preflightPullSchema } from '#services/sync/preflight.ts'
+import { GC_META_KEY, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
+import { getPullResults, type PulledTable, pullAllTables, storeCursor } from './pull.ts'
+import type { SyncSession } from './session.ts'
+
+const log = createLogger('SyncWorker')
+
+/** If the backend's clock is set back by less than this, this device still pulls every row. */
+const CLOCK_TOLERANCE_MS = 24 * 3600_000
+/** Rows to list in one request to the main process. */
+const LIST_BATCH_SIZE = 2000
+/** Rows to change in one request to the main process. */
+const CHANGE_BATCH_SIZE = 100
+
+export interface RemoteGcMetadata {
+  gcEpoch: string
+  /** All rows that are written from now on get a later time than this. */
+  cursorWatermark: string
+}
+
+/** Returns null if the backend has no valid metadata. This device then keeps all its deleted rows. */
+export async function fetchGcMetadata({ client }: SyncSession): Promise<RemoteGcMetadata | null> {
+  const { data, error } = await client
+    .from('gc_metadata')
+    .select('gc_epoch,updated_at')
+    .eq('id', 1)
+    .limit(1)
+    .retry(false)
+  if (error) {
+    log.warn('Failed to fetch GC metadata from server', { error: getSyncIssue(error).message })
+    return null
+  }
+  const [row] = data
+  if (!row) return null
+  const metadata = parseRemoteGcMetadata(row)
+  if (!metadata) log.warn('Server returned invalid GC metadata')
+  return metadata
+}
+
+function parseRemoteGcMetadata(row: { gc_epoch: string; updated_at: string }): RemoteGcMetadata | null {
+  const updatedAt = Date.parse(row.updated_at)
+  const isValid = Date.parse(row.gc_epoch) && updatedAt
+  if (!isValid) return null
+  const watermark = new Date(updatedAt - CLOCK_TOLERANCE_MS).toISOString().replace('Z', '+00:00')
+  return { gcEpoch: row.gc_epoch, cursorWatermark: watermark }
+}
+
+/** Returns whether the backend may already have removed deleted rows that this device has never pulled. */
+export async function hasMissedDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<boolean> {
+  for (const table of SYNCED_TABLES) {
+    const { lastRemoteUpdatedAt } = await journal.getSyncCursor(table)
+    if (lastRemoteUpdatedAt && Date.parse(lastRemoteUpdatedAt) < Date.parse(gcEpoch)) return true
+  }
+  return false
+}
+
+/**
+ * Pulls every table from its start, and then handles the local rows that the backend doesn't have. No row is deleted
+ * before all tables have been pulled completely. The cursors are stored last: if this is interrupted, the next cycle
+ * starts it again.
+ */
+export async function pullAfterMissedDeletions(
+  session: SyncSession,
+  gc: RemoteGcMetadata,
+): Promise<Map<SyncedTable, PulledTable>> {
+  log.warn('Stale client detected; reading every table from its start', { gcEpoch: gc.gcEpoch })
+  await preflightPullSchema(session.client, session.userId)
+  const deletionEpoch = await getSafeDeletionEpoch(session, gc)
+  const tables = await pullAllTables(session, { cursorWatermark: gc.cursorWatermark, fromStart: true })
+  if (getPullResults(tables).some(({ status }) => status !== 'success')) return tables
+
+  for (const table of [...SYNCED_TABLES].reverse()) {
+    const pulledIds = tables.get(table)?.ids ?? new Set()
+    const missingIds: string[] = []
+    for await (const { id } of iterateSyncedRows(session, table)) if (!pulledIds.has(id)) missingIds.push(id)
+    await deleteOrMarkAsDirty(session, table, missingIds, deletionEpoch)
+  }
+  for (const [table, { cursor }] of tables) if (cursor) await storeCursor(session, table, cursor)
+  return tables
+}
+
+/** With fewer days than this, it is possible that another device has deleted them all. */
+const FEW_DAYS = 10
+
+/**
+ * Returns the epoch for handling rows that the backend doesn't have: rows from before it count as deleted. This is
+ * normally the backend's GC epoch.
+ *
+ * But if the backend has none of this journal's days, it may be empty or contain another journal. This device would then
+ * delete all its days, so this throws. With only a few days, another device may really have deleted them all. They are
+ * pushed again: a deleted day may return, but no day is lost.
+ */
+async function getSafeDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
+  const dayIds: string[] = []
+  for await (const { id, deleted_at } of iterateSyncedRows(session, 'entries')) if (!deleted_at) dayIds.push(id)
+  if (dayIds.length === 0) return gcEpoch
+  if (await hasAnyDayOnBackend(session, dayIds)) return gcEpoch
+  if (dayIds.length < FEW_DAYS) return NO_GC_EPOCH
+  throw new Error('The backend holds none of the days of this journal')
+}
+
+async function hasAnyDayOnBackend({ client }: SyncSession, dayIds: string[]): Promise<boolean> {
+  for (let index = 0; index < dayIds.length; index += CHANGE_BATCH_SIZE) {
+    const batch = dayIds.slice(index, index + CHANGE_BATCH_SIZE)
+    const { data, error } = await client.from('entries').select('id').in('id', batch).limit(1).retry(false)
+    if (error) throw error
+    if (data.length > 0) return true
+  }
+  return false
+}
+
+/** Marks synced rows as dirty, because the backend doesn't have them or their files. */
+export const markForPush = (session: SyncSession, table: SyncedTable, ids: string[]) =>
+  deleteOrMarkAsDirty(session, table, ids, NO_GC_EPOCH)
+
+/** Deletes rows from before the epoch from this device, and marks the others as dirty. */
+async function deleteOrMarkAsDirty({ journal }: SyncSession, table: SyncedTable, ids: string[], gcEpoch: string) {
+  for (let index = 0; index < ids.length; index += CHANGE_BATCH_SIZE) {
+    await journal.deleteOrMarkAsDirty(table, ids.slice(index, index + CHANGE_BATCH_SIZE), gcEpoch)
+  }
+}
+
+async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) {
+  let lastId: string | null = null
+  while (true) {
+    const rows = await journal.listSyncedRows(table, lastId, LIST_BATCH_SIZE)
+    yield* rows
+    lastId = rows.at(-1)?.id ?? null
+    if (rows.length < LIST_BATCH_SIZE || lastId === null) return
+  }
+}
+
+/**
+ * Deletes the tombstones from before the epoch from this device. Call this only after a successful cycle: the backend then
+ * knows everything that was deleted on this device.
+ */
+export async function removeOldDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {
+  const { gcEpoch: completedEpoch } = await journal.getSyncCursor(GC_META_KEY)
+  if (completedEpoch === gcEpoch) return
+  let hasMore = true
+  while (hasMore) hasMore = await journal.garbageCollectLocal(gcEpoch)
+  await journal.setGcEpoch(gcEpoch)
+}
