@@ -33,7 +33,10 @@ export function CenteredNotFoundState(texts: { title: string; description: strin
   )
 }
 
-/** Replaces a list that is still empty and fills as the user writes. Its button opens today's entry. */
+/**
+ * Shown instead of a list that is still empty, for example when there are no threads yet. Its button opens today's
+ * entry.
+ */
 export function UnwrittenState({ title, description }: { title: string; description: string }) {
   const navigate = useNavigate()
   return (

@@ -10,13 +10,14 @@ import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
 /**
- * The first screen of the open journal. The button for today's entry doesn't move when the parts below it are loaded:
- * the space above it is calculated as if the page were centred and contained a memory with two lines.
+ * The first screen of the open journal. The space above the button for today's entry doesn't depend on the content
+ * below it, so the button doesn't move when that content is loaded. The page looks centred if the memory has two lines.
  */
 export function HomePage() {
   const today = toDayKey(useToday())
   return (
     <main
+      // The new key at midnight creates all components again, so that the heatmap shows the new year on 1 January.
       key={today}
       className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem+var(--notice-room,0rem),(88vh-35.5rem)/2)] pb-16"
     >
@@ -31,7 +32,7 @@ export function HomePage() {
 }
 
 function Greeting() {
-  const greeting = useClock(greetingAt)
+  const greeting = useClock((now) => greetingForHour(now.getHours()))
   const name = useSettings().settings?.display_name?.trim()
   return (
     <header className="flex items-center gap-3.5">
@@ -41,8 +42,7 @@ function Greeting() {
   )
 }
 
-function greetingAt(now: Date): string {
-  const hour = now.getHours()
+function greetingForHour(hour: number): string {
   if (hour < 5) return 'Good night'
   if (hour < 12) return 'Good morning'
   if (hour < 18) return 'Good afternoon'

@@ -8,8 +8,9 @@ import { parseMentionDate, useThreadRandomMoment } from '../data/threads.ts'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
-import { plainMomentName } from './plain-moment-name.ts'
+import { isBlockJson, plainMomentName } from './plain-moment-name.ts'
 
+/** How often to ask for another memory. They are chosen at random, so the same one can be returned again. */
 const MAX_REFETCHES = 5
 
 /**
@@ -75,11 +76,15 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
   )
 }
 
-/** Returns a quote from the moment. If there is none, returns the moment's own text. */
+/** Returns a quote from the moment, or the moment's own text if it has no quote. */
 function memoryQuote({ quote, content }: ResurfacedMoment): string {
-  const isBlockJson = quote?.trimStart().startsWith('[{') // like older names, it can be stored as editor blocks
-  const text = isBlockJson ? plainMomentName(quote) : momentMarkdownToPlainText(quote)
-  const [firstLetter = '', ...otherLetters] = text || momentMarkdownToPlainText(content)
+  // Like names, older quotes can be stored as editor blocks.
+  const quoteText = quote && isBlockJson(quote) ? plainMomentName(quote) : momentMarkdownToPlainText(quote)
+  return capitalizeFirstLetter(quoteText || momentMarkdownToPlainText(content))
+}
+
+function capitalizeFirstLetter(text: string): string {
+  const [firstLetter = '', ...otherLetters] = text
   return firstLetter.toLocaleUpperCase() + otherLetters.join('')
 }
 

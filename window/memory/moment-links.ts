@@ -15,11 +15,12 @@ export type MomentLink =
 
 /** Returns what a link in the text of a moment leads to: a web page, or threads of the moment. */
 export function classifyMomentThreadLink(href: string, linkedThreads: LinkedThread[]): MomentLink {
-  const ids = parseMomentThreadHref(href)
-  if (!ids) return { kind: 'external' }
-  const [thread, ...otherThreads] = linkedThreads.filter(({ id }) => ids.includes(id))
+  const threadIds = parseMomentThreadHref(href)
+  if (!threadIds) return { kind: 'external' }
+  const threads = linkedThreads.filter(({ id }) => threadIds.includes(id))
+  const [thread] = threads
   if (!thread) return { kind: 'inactive' }
-  return otherThreads.length === 0 ? { kind: 'thread', thread } : { kind: 'group', threads: [thread, ...otherThreads] }
+  return threads.length === 1 ? { kind: 'thread', thread } : { kind: 'group', threads }
 }
 
 /**

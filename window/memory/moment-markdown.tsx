@@ -22,8 +22,8 @@ const components: Components = {
 }
 
 /**
- * Renders the text of a moment. It never loads anything from the internet: images are replaced by their description,
- * and HTML is shown as text.
+ * Renders the text of a moment. It never loads anything from the internet: images are replaced by their alternative
+ * text, and HTML is shown as text.
  */
 export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown: string | null }) {
   return (
@@ -40,7 +40,7 @@ export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown:
 function MomentLink({ href, children }: { href: string; children: ReactNode }) {
   const { linkedThreads = [], onOpenThread, onChooseThreads } = useContext(ThreadLinksContext) ?? {}
   const link = classifyMomentThreadLink(href, linkedThreads)
-  const linkLabel = (typeof children === 'string' && children.trim()) || 'reference'
+  const linkLabel = threadLinkLabel(children)
   switch (link.kind) {
     case 'thread':
       return (
@@ -67,4 +67,9 @@ function MomentLink({ href, children }: { href: string; children: ReactNode }) {
     case 'inactive':
       return children
   }
+}
+
+/** Returns the text of a link for its accessible label, or "reference" if the link contains more than plain text. */
+function threadLinkLabel(children: ReactNode): string {
+  return (typeof children === 'string' && children.trim()) || 'reference'
 }

@@ -7,8 +7,11 @@ export function plainMomentName(name: string | null | undefined): string {
     .trim()
 }
 
+/** Returns whether the text is the JSON of editor blocks, and not plain text or Markdown. */
+export const isBlockJson = (text: string) => text.trimStart().startsWith('[{')
+
 function blockJsonToText(text: string): string {
-  if (!text.trimStart().startsWith('[{')) return text
+  if (!isBlockJson(text)) return text
   try {
     return [...walkBlocks(JSON.parse(text))].map(({ content }) => contentToText(content)).join(' ')
   } catch {

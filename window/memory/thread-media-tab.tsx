@@ -61,12 +61,17 @@ export function ThreadMediaTab({ threadId }: { threadId: string }) {
 }
 
 function groupImagesByMonth(images: DatedAttachmentImageItem[]): [month: string, images: DatedAttachmentImageItem[]][] {
-  const months = new Map<string, DatedAttachmentImageItem[]>()
-  for (const image of images.toSorted((a, b) => (a.date === b.date ? 0 : a.date < b.date ? 1 : -1))) {
+  const imagesByMonth = new Map<string, DatedAttachmentImageItem[]>()
+  for (const image of images.toSorted(compareNewestFirst)) {
     const month = image.date.slice(0, 7)
-    months.set(month, [...(months.get(month) ?? []), image])
+    imagesByMonth.set(month, [...(imagesByMonth.get(month) ?? []), image])
   }
-  return [...months]
+  return [...imagesByMonth]
+}
+
+function compareNewestFirst(a: DatedAttachmentImageItem, b: DatedAttachmentImageItem): number {
+  if (a.date === b.date) return 0
+  return a.date > b.date ? -1 : 1
 }
 
 function StatusMessage({ role, children }: { role: 'status' | 'alert'; children: ReactNode }) {

@@ -77,8 +77,8 @@ function TitleBarPinMenuItem({ threadId }: { threadId: string }) {
 }
 
 /**
- * The width of the list on the threads page. The name of the thread therefore starts at the same left edge as that
- * list. Only the history uses the whole width of the page.
+ * Gives the header and the tabs the same width as the list on the threads page, so that both pages have the same left
+ * edge. Only the history uses the full width.
  */
 const columnClassName = 'mx-auto w-full max-w-[calc(var(--container-wide)-4rem)]'
 
@@ -152,20 +152,30 @@ function HistoryTab({ thread, active, ...timeline }: HistoryTabProps) {
   }
   return (
     <div className="grid flex-1 place-items-center p-8 text-center text-ink-soft text-ui">
-      {error ? (
-        <Alert variant="destructive">
-          <AlertDescription>{error.message || 'This thread’s history couldn’t be loaded.'}</AlertDescription>
-        </Alert>
-      ) : moments ? (
-        <div>
-          <p className="font-book text-h3 text-ink">No moments yet</p>
-          <p className="mt-1">Moments connected to this thread will appear here.</p>
-        </div>
-      ) : (
-        <p role="status" className="flex items-center gap-2.5 appear-late">
-          <Spinner role="presentation" aria-hidden /> Loading history…
-        </p>
-      )}
+      <HistoryPlaceholder error={error} isLoading={moments === undefined} />
+    </div>
+  )
+}
+
+function HistoryPlaceholder({ error, isLoading }: { error: Error | null; isLoading: boolean }) {
+  if (error) {
+    return (
+      <Alert variant="destructive">
+        <AlertDescription>{error.message || 'This thread’s history couldn’t be loaded.'}</AlertDescription>
+      </Alert>
+    )
+  }
+  if (isLoading) {
+    return (
+      <p role="status" className="flex items-center gap-2.5 appear-late">
+        <Spinner role="presentation" aria-hidden /> Loading history…
+      </p>
+    )
+  }
+  return (
+    <div>
+      <p className="font-book text-h3 text-ink">No moments yet</p>
+      <p className="mt-1">Moments connected to this thread will appear here.</p>
     </div>
   )
 }

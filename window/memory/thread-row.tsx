@@ -44,9 +44,16 @@ function ThreadActivitySparkline({ type, activity }: ThreadActivitySparklineProp
         <i
           key={week}
           className={cn('w-[3px] rounded-full', count > 0 ? threadColors[type] : 'bg-ink-ghost/40')}
-          style={{ height: count > 0 ? 4 + 12 * Math.min(Math.sqrt(count / MOMENTS_FOR_FULL_BAR), 1) : 2 }}
+          style={{ height: calculateBarHeight(count) }}
         />
       ))}
     </span>
   )
+}
+
+/** Returns the height of a week's bar in pixels. */
+function calculateBarHeight(momentCount: number): number {
+  if (momentCount === 0) return 2
+  const fraction = Math.min(Math.sqrt(momentCount / MOMENTS_FOR_FULL_BAR), 1)
+  return 4 + 12 * fraction
 }

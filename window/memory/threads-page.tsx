@@ -50,6 +50,7 @@ const threadTypeFilters: Record<ThreadFilter, string> = {
   INTEREST: 'Interest',
 }
 
+/** The number of threads that are shown at first, and that each click on "Show more threads" adds. */
 const PAGE_SIZE = 24
 
 function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
@@ -59,9 +60,8 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
   const sortedThreads = useMemo(() => sortThreadBrowseRows(threads), [threads])
   const foldedSearch = foldForSearch(search.trim())
   const matchingThreads = sortedThreads.filter((thread) => {
-    return (
-      (filter === 'ALL' || thread.type === filter) && foldForSearch(threadDisplayName(thread)).includes(foldedSearch)
-    )
+    const hasChosenType = filter === 'ALL' || thread.type === filter
+    return hasChosenType && foldForSearch(threadDisplayName(thread)).includes(foldedSearch)
   })
 
   return (

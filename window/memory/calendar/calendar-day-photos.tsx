@@ -11,10 +11,7 @@ interface CalendarDayPhotosProps {
    */
   availabilityRevision: number
   tabIndex: 0 | -1
-  /**
-   * Whether to render the buttons of the carousel. They are only needed while the pointer or the keyboard can reach
-   * them.
-   */
+  /** Whether the pointer or the keyboard can reach the buttons of the carousel. Otherwise they aren't rendered. */
   showsControls: boolean
   label: string
   imageClassName: string | undefined
@@ -60,7 +57,7 @@ export function CalendarDayPhotos({
           className={cn('size-full object-cover dark:brightness-90', imageClassName)}
         />
       ) : (
-        // Show no text while the image loads. With thirty images in a month, the page would flicker.
+        // Show no text while the image loads. A month can have thirty images, and their texts would flicker.
         <span
           title={status === 'unavailable' ? 'Photo unavailable on this device' : 'Loading photo'}
           className="absolute bottom-2 left-2 text-ink-faint text-note"

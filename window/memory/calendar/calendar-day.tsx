@@ -140,7 +140,7 @@ function ChatCount({ count, className }: { count: number; className: string }) {
   )
 }
 
-/** Returns the description of a day for screen readers. */
+/** Returns what a screen reader says about a day: its date, entry, chats, images and analysis status. */
 function describeDay(day: Date, data: CalendarDayData | undefined, chatCount: number): string {
   const parts = [format(day, 'EEEE, MMMM d, yyyy')]
   if (data) parts.push(data.entry.is_finished ? 'entry' : 'draft')
@@ -162,14 +162,13 @@ interface DayNumberOptions {
 }
 
 function dayNumberClassName({ state, isToday, isInMonth, hasImage, isEmptyFutureDay }: DayNumberOptions): string {
+  const base = 'w-fit text-label tabular-nums'
   const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
-  const look = () => {
-    if (isToday) return cn(badge, 'bg-pen font-semibold text-on-pen')
-    if (hasImage) return cn(badge, 'bg-black/55 font-medium text-white')
-    if (isEmptyFutureDay) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
-    return state === 'empty' || !isInMonth ? 'text-ink-faint' : 'font-medium text-ink'
-  }
-  return cn('w-fit text-label tabular-nums', look())
+  if (isToday) return cn(base, badge, 'bg-pen font-semibold text-on-pen')
+  if (hasImage) return cn(base, badge, 'bg-black/55 font-medium text-white')
+  if (isEmptyFutureDay) return cn(base, 'text-ink-ghost', !isInMonth && 'opacity-45')
+  const isFaint = state === 'empty' || !isInMonth
+  return cn(base, isFaint ? 'text-ink-faint' : 'font-medium text-ink')
 }
 
 const WORDS_PER_LINE = 130
@@ -189,7 +188,8 @@ interface EntryLinesProps {
  */
 function EntryLines({ day, wordCount, state, className }: EntryLinesProps) {
   const lineCount = Math.max(1, Math.min(Math.ceil(wordCount / WORDS_PER_LINE), MAX_LINES))
-  // The lines differ in length like handwriting. The lengths are calculated from the day, so they are always the same.
+  // The lines differ in length like handwriting. Their widths, in percent, are calculated from the day and the word
+  // count, so that they are the same each time.
   const fullLineWidths = Array.from({ length: lineCount - 1 }, (_, line) => 82 + ((day.getDate() * 7 + line * 5) % 18))
   const lastLineWidth = 28 + ((wordCount * 7) % 45)
   const isPulsing = state === 'analysing' || state === 'queued'
@@ -211,7 +211,9 @@ function EntryLines({ day, wordCount, state, className }: EntryLinesProps) {
 /** Draws all lines as backgrounds of a single element, because a month has hundreds of lines. */
 function HorizontalLines({ widths, className }: { widths: number[]; className?: string }) {
   const createLine = (width: number, line: number) => {
-    return `linear-gradient(currentColor 0 0) 0 ${line * LINE_DISTANCE}px / ${width}% 2px no-repeat`
+    const position = `0 ${line * LINE_DISTANCE}px`
+    const size = `${width}% 2px`
+    return `linear-gradient(currentColor 0 0) ${position} / ${size} no-repeat`
   }
   return (
     <i

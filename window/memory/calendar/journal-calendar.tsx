@@ -54,12 +54,13 @@ export function JournalCalendar({
   onMonthChange,
   onOpenDate,
 }: JournalCalendarProps) {
-  const { month: monthIndex, restedMonth, goTo, scroller, scrollerProps } = useMonthScroller(initialMonth)
+  const { month: monthIndex, settledMonth, goTo, scroller, scrollerProps } = useMonthScroller(initialMonth)
   const month = calendarMonthAt(monthIndex)
   // While the user scrolls, images and months that are still out of view are rendered later, so that they don't delay
   // the scrolling. After a jump, the months around the new one are needed immediately.
   const deferredIndex = useDeferredValue(monthIndex)
-  const months = calendarRenderWindow(Math.abs(monthIndex - deferredIndex) <= 1 ? deferredIndex : monthIndex)
+  const isJump = Math.abs(monthIndex - deferredIndex) > 1
+  const months = calendarRenderWindow(isJump ? monthIndex : deferredIndex)
   const { days, chatCounts, entries, chats } = useCalendarDays(months)
   const imageRevision = useSyncCompletionCounter()
   const [focusedDay, setFocusedDay] = useState(isSameMonth(month, today) ? today : month)
@@ -78,10 +79,12 @@ export function JournalCalendar({
 
   const moveFocus = useCallback(
     (event: KeyboardEvent, day: Date) => {
-      const target = getDayToFocus(event.key, day, weekStartsOn)
+      const target = getDayAfterKeyPress(event.key, day, weekStartsOn)
       if (!target) return
       event.preventDefault()
-      if (target < calendarMonthAt(0) || (target > today && !days[toDayKey(target)])) return
+      const isBeforeCalendar = target < calendarMonthAt(0)
+      const isEmptyFutureDay = target > today && !days[toDayKey(target)]
+      if (isBeforeCalendar || isEmptyFutureDay) return
       setFocusedDay(target)
       goTo(calendarMonthIndex(target))
       setDayToFocus(target)
@@ -131,8 +134,8 @@ export function JournalCalendar({
           </Button>
         </div>
       </header>
-      {entries.isError && <LoadError of="entries" onRetry={() => void entries.refetch()} />}
-      {chats.isError && <LoadError of="chats" onRetry={() => void chats.refetch()} />}
+      {entries.isError && <LoadError what="entries" onRetry={() => void entries.refetch()} />}
+      {chats.isError && <LoadError what="chats" onRetry={() => void chats.refetch()} />}
       <div className="grid grid-cols-7 border-line border-b pb-2">
         {calendarGridDays(month, weekStartsOn)
           .slice(0, 7)
@@ -155,7 +158,7 @@ export function JournalCalendar({
         <div style={{ height: `${MONTH_COUNT * 100}%` }} />
         {months.map((renderedIndex) => (
           <CalendarMonth
-            // its days begin at another time after a change of the time zone
+            // The key changes with the time zone, so that all days are rendered again. They then begin at another time.
             key={`${renderedIndex} ${today.getTime()}`}
             monthIndex={renderedIndex}
             today={today}
@@ -164,7 +167,7 @@ export function JournalCalendar({
             chatCounts={chatCounts}
             isCurrent={renderedIndex === monthIndex}
             isBusy={renderedIndex === monthIndex && (entries.isPending || chats.isPending)}
-            showsImages={renderedIndex === deferredIndex || renderedIndex === restedMonth}
+            showsImages={renderedIndex === deferredIndex || renderedIndex === settledMonth}
             imageRevision={imageRevision}
             tabStopDay={renderedIndex === monthIndex ? toDayKey(tabStopDay) : undefined}
             onOpen={onOpenDate}
@@ -177,13 +180,13 @@ export function JournalCalendar({
   )
 }
 
-function LoadError({ of, onRetry }: { of: string; onRetry: () => void }) {
+function LoadError({ what, onRetry }: { what: string; onRetry: () => void }) {
   return (
     <div
       role="alert"
       className="mx-2.5 mb-3 flex items-center gap-2 rounded-control bg-danger-wash px-3 py-1.5 text-ui"
     >
-      <span className="flex-1">Couldn’t load {of}.</span>
+      <span className="flex-1">Couldn’t load {what}.</span>
       <Button variant="ghost" size="sm" onClick={onRetry}>
         Retry
       </Button>
@@ -191,7 +194,7 @@ function LoadError({ of, onRetry }: { of: string; onRetry: () => void }) {
   )
 }
 
-function getDayToFocus(key: string, day: Date, weekStartsOn: WeekStart): Date | undefined {
+function getDayAfterKeyPress(key: string, day: Date, weekStartsOn: WeekStart): Date | undefined {
   switch (key) {
     case 'ArrowLeft':
       return subDays(day, 1)

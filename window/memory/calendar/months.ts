@@ -7,7 +7,7 @@ export type WeekStart = 0 | 1
 const FIRST_YEAR = 1900
 export const MONTH_COUNT = 2412
 
-// These functions create a new `Date` on each call, because the time zone can change while the program is open.
+// Don't store a `Date` at the top level of this file. It would be wrong after a change of the time zone.
 export const calendarMonthIndex = (day: Date) => clampMonth((day.getFullYear() - FIRST_YEAR) * 12 + day.getMonth())
 export const calendarMonthAt = (index: number) => new Date(FIRST_YEAR, index)
 export const clampMonth = (index: number) => Math.max(0, Math.min(index, MONTH_COUNT - 1))
@@ -24,5 +24,6 @@ export function calendarGridDays(month: Date, weekStartsOn: WeekStart): Date[] {
 
 /** Returns the months to render: the one in view, and two before and after it. */
 export function calendarRenderWindow(index: number): number[] {
-  return [-2, -1, 0, 1, 2].map((offset) => index + offset).filter((month) => month === clampMonth(month))
+  const months = [-2, -1, 0, 1, 2].map((offset) => index + offset)
+  return months.filter((month) => month >= 0 && month < MONTH_COUNT)
 }

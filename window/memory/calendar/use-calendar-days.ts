@@ -45,12 +45,14 @@ export function useCalendarDays(months: number[]) {
   const previousDays = useRef<CalendarDays>({})
   const days = useMemo(() => {
     const imagesByEntry = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
-    const found = entries.data?.map((entry) => {
+    const newDays: CalendarDays = {}
+    for (const entry of entries.data ?? []) {
       const analysis = statuses?.[entry.entry_date]?.kind
       const isCheckingAnalysis = !analysis && entry.is_finished && (isLoading || isPlaceholderData)
-      return [entry.entry_date, { entry, analysis, isCheckingAnalysis, images: imagesByEntry.get(entry.id) ?? [] }]
-    })
-    previousDays.current = replaceEqualDeep(previousDays.current, Object.fromEntries(found ?? []))
+      const images = imagesByEntry.get(entry.id) ?? []
+      newDays[entry.entry_date] = { entry, analysis, isCheckingAnalysis, images }
+    }
+    previousDays.current = replaceEqualDeep(previousDays.current, newDays)
     return previousDays.current
   }, [entries.data, previews, statuses, isLoading, isPlaceholderData])
 

@@ -17,11 +17,11 @@ export function useMonthScroller(initialMonth: number) {
   const [month, setMonth] = useState(initialMonth)
   const latestMonth = useRef(initialMonth)
   // The month at which the list last stopped. While the user scrolls on, it can still be partly in view.
-  const [restedMonth, setRestedMonth] = useState(initialMonth)
+  const [settledMonth, setSettledMonth] = useState(initialMonth)
   const monthHeight = useRef(0)
   const lastScroll = useRef({ position: initialMonth, isDown: true })
   // Each jump sets a new object, so that the effect below also runs for a jump to the month in view.
-  const [jump, setJump] = useState({ to: initialMonth })
+  const [jumpTarget, setJumpTarget] = useState({ month: initialMonth })
 
   const scrollToMonth = (index: number, behavior: ScrollBehavior) => {
     scroller.current?.scrollTo({ top: index * monthHeight.current, behavior })
@@ -31,9 +31,9 @@ export function useMonthScroller(initialMonth: number) {
     scrollToMonth(latestMonth.current, 'instant')
   })
   useLayoutEffect(() => {
-    latestMonth.current = jump.to
+    latestMonth.current = jumpTarget.month
     alignToMonth()
-  }, [jump])
+  }, [jumpTarget])
   useEffect(() => {
     if (!scroller.current) return
     const resizeObserver = new ResizeObserver(() => alignToMonth())
@@ -46,21 +46,22 @@ export function useMonthScroller(initialMonth: number) {
    * then still belongs to the previous size.
    */
   const readPosition = () => {
-    if (!scroller.current || !monthHeight.current || measureExactHeight(scroller) !== monthHeight.current) return
+    const isResizing = measureExactHeight(scroller) !== monthHeight.current
+    if (!scroller.current || !monthHeight.current || isResizing) return
     return scroller.current.scrollTop / monthHeight.current
   }
   const goTo = useCallback((index: number) => {
-    const to = clampMonth(index)
-    latestMonth.current = to
-    setMonth(to)
-    setRestedMonth(to)
-    setJump({ to })
+    const newMonth = clampMonth(index)
+    latestMonth.current = newMonth
+    setMonth(newMonth)
+    setSettledMonth(newMonth)
+    setJumpTarget({ month: newMonth })
   }, [])
 
   return {
     scroller,
     month,
-    restedMonth,
+    settledMonth,
     goTo,
     scrollerProps: {
       ref: scroller,
@@ -74,10 +75,10 @@ export function useMonthScroller(initialMonth: number) {
       onScrollEnd() {
         const position = readPosition()
         if (position === undefined) return
-        const target = clampMonth(
-          lastScroll.current.isDown ? Math.ceil(position - SNAP_THRESHOLD) : Math.floor(position + SNAP_THRESHOLD),
-        )
-        if (Math.abs(position - target) * monthHeight.current <= 0.5) setRestedMonth(target)
+        const { isDown } = lastScroll.current
+        const target = clampMonth(isDown ? Math.ceil(position - SNAP_THRESHOLD) : Math.floor(position + SNAP_THRESHOLD))
+        const distanceInPixels = Math.abs(position - target) * monthHeight.current
+        if (distanceInPixels <= 0.5) setSettledMonth(target)
         else scrollToMonth(target, prefersReducedMotion() ? 'instant' : 'smooth')
       },
     },
@@ -85,5 +86,6 @@ export function useMonthScroller(initialMonth: number) {
 }
 
 /** Returns the height with fractions of a pixel. Without them, the error would add up over thousands of months. */
-const measureExactHeight = (scroller: RefObject<HTMLElement | null>) =>
-  scroller.current?.getBoundingClientRect().height ?? 0
+function measureExactHeight(scroller: RefObject<HTMLElement | null>): number {
+  return scroller.current?.getBoundingClientRect().height ?? 0
+}

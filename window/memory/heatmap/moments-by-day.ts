@@ -1,11 +1,16 @@
 import type { DayKey } from '#shared/day-key.ts'
 import { plainMomentName } from '../plain-moment-name.ts'
 
-export type DayNames = { id: string; title: string }[]
+export interface DayMoment {
+  id: string
+  title: string
+}
 
 /** Groups moments by day. The moments of each day are sorted by title. */
-export function groupMomentsByDay(moments: { id: string; name: string | null; date: DayKey }[]): Map<DayKey, DayNames> {
-  const momentsByDay = new Map<DayKey, DayNames>()
+export function groupMomentsByDay(
+  moments: { id: string; name: string | null; date: DayKey }[],
+): Map<DayKey, DayMoment[]> {
+  const momentsByDay = new Map<DayKey, DayMoment[]>()
   for (const { id, name, date } of moments) {
     const dayMoments = momentsByDay.get(date) ?? []
     dayMoments.push({ id, title: plainMomentName(name) || 'Untitled' })

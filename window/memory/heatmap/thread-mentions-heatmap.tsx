@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import { type ThreadMentionDate, useThreadMentionDates } from '../../data/threads.ts'
 import { groupMomentsByDay } from './moments-by-day.ts'
-import { DayMoments, useShownYear, YearHeatmap } from './year-heatmap.tsx'
+import { DayMomentList, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
 interface ThreadMentionsHeatmapProps {
   threadId: string
@@ -25,10 +25,13 @@ export function ThreadMentionsHeatmap({ threadId, onSelectDate, defaultYear }: T
       currentYear={currentYear}
       onYearChange={setYear}
       intensityByDay={intensityByDay}
-      onSelect={(day) => intensityByDay.has(day) && onSelectDate(day)}
+      onSelect={(day) => {
+        if (intensityByDay.has(day)) onSelectDate(day)
+      }}
       renderDayDetails={(day) => {
         const moments = momentsByDay.get(day)
-        return moments ? <DayMoments names={moments} /> : <p className="mt-1 text-label text-ink-soft">No mentions</p>
+        if (!moments) return <p className="mt-1 text-label text-ink-soft">No mentions</p>
+        return <DayMomentList moments={moments} />
       }}
       statistics={[
         ['Total mentions:', mentions.length.toLocaleString()],

@@ -10,9 +10,9 @@ import { useMomentDatesInRange } from '../../data/moments.ts'
 import { useDetailPeekNavigation } from '../../frame/peek/peek-navigation.tsx'
 import { useAppStore } from '../../state/app-store.ts'
 import { useToday } from '../../state/clock.ts'
-import { type DayNames, groupMomentsByDay } from './moments-by-day.ts'
+import { type DayMoment, groupMomentsByDay } from './moments-by-day.ts'
 import { countWritingStreak, formatShareOfWrittenDays } from './writing-statistics.ts'
-import { DayMoments, useShownYear, YearHeatmap } from './year-heatmap.tsx'
+import { DayMomentList, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
 /** A heatmap of the entries of a year, with statistics. Clicking a day opens it in a peek dialog. */
 export function WritingYearHeatmap() {
@@ -66,30 +66,33 @@ export function WritingYearHeatmap() {
 const noEntries: EntryMetadata[] = []
 const getWordCount = ({ word_count }: EntryMetadata) => word_count ?? 0
 
-/**
- * Returns the colour intensity of each day in percent. The longest entry of the year has 100 %, and an entry without
- * words has 22 %, so that it is still visible.
- */
+/** The colour intensity of an entry without words, in percent. The longest entry of the year has 100 percent. */
+const MIN_INTENSITY = 22
+
 function calculateIntensityByDay(entries: EntryMetadata[]): Map<DayKey, number> {
   const highestWordCount = Math.max(1, ...entries.map(getWordCount))
-  return new Map(
-    entries.map((entry) => [entry.entry_date, Math.round(22 + (getWordCount(entry) / highestWordCount) * 78)]),
-  )
+  const intensityByDay = new Map<DayKey, number>()
+  for (const entry of entries) {
+    const relativeLength = getWordCount(entry) / highestWordCount
+    intensityByDay.set(entry.entry_date, Math.round(MIN_INTENSITY + relativeLength * (100 - MIN_INTENSITY)))
+  }
+  return intensityByDay
 }
 
 interface DaySummaryProps {
   entry: EntryMetadata | undefined
   analysis: EntryAnalysisStatusRow['status'] | undefined
-  moments: DayNames | undefined
+  moments: DayMoment[] | undefined
 }
 
 function DaySummary({ entry, analysis, moments }: DaySummaryProps) {
   if (!entry) return <SummaryText>No writing saved for this day.</SummaryText>
+  const isAnalysed = entry.is_finished && analysis === 'done'
   return (
     <>
       <SummaryText>{wordsWrittenLabel(getWordCount(entry))}</SummaryText>
-      {entry.is_finished && analysis === 'done' && moments ? (
-        <DayMoments names={moments} />
+      {isAnalysed && moments ? (
+        <DayMomentList moments={moments} />
       ) : (
         <SummaryText>{explainMissingMoments(entry, analysis)}</SummaryText>
       )}
@@ -103,9 +106,9 @@ function explainMissingMoments({ is_finished }: EntryMetadata, analysis: DaySumm
   return analysis === 'done' ? 'No moments surfaced from this entry.' : 'Moments are still being prepared.'
 }
 
-const SummaryText = ({ children }: { children: ReactNode }) => (
-  <p className="mt-1 text-label text-ink-soft">{children}</p>
-)
+function SummaryText({ children }: { children: ReactNode }) {
+  return <p className="mt-1 text-label text-ink-soft">{children}</p>
+}
 
 function wordsWrittenLabel(words: number): string {
   return words > 0 ? `${words.toLocaleString()} ${pluralize(words, 'word', 'words')} written` : 'No words yet'

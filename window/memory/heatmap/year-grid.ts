@@ -5,7 +5,8 @@ import { dayFormat } from '../../ui/day-format.ts'
 export const FIRST_YEAR = 2010
 
 const CELL_SIZE = 11
-const CELL_DISTANCE = CELL_SIZE + 3
+const CELL_GAP = 3
+const CELL_DISTANCE = CELL_SIZE + CELL_GAP
 const MARGIN = 3
 const LABEL_HEIGHT = 18
 
@@ -30,22 +31,24 @@ export function calculateYearGrid(year: number, weekStartsOn: WeekStart): YearGr
   const end = endOfWeek(new Date(year, 11, 31), { weekStartsOn })
   const grid: YearGrid = {
     width: 0,
-    height: 2 * MARGIN + 7 * CELL_DISTANCE - 3 + LABEL_HEIGHT,
+    height: 2 * MARGIN + 7 * CELL_DISTANCE - CELL_GAP + LABEL_HEIGHT,
     cellSize: CELL_SIZE,
     days: [],
     months: [],
   }
   let labelledMonth = -1
   for (const [index, date] of eachDayOfInterval({ start, end }).entries()) {
-    const x = MARGIN + Math.floor(index / 7) * CELL_DISTANCE
     if (date.getFullYear() !== year) continue
-    // A column gets the name of a month if its first day is in another month than that of the last labelled column.
-    const isFirstOfColumn = index % 7 === 0 || grid.days.length === 0
+    const column = Math.floor(index / 7)
+    const row = index % 7
+    const x = MARGIN + column * CELL_DISTANCE
+    // The name of a month is placed below the first column that begins with a day of this month.
+    const isFirstOfColumn = row === 0 || grid.days.length === 0
     if (isFirstOfColumn && date.getMonth() !== labelledMonth) {
       labelledMonth = date.getMonth()
       grid.months.push({ label: monthName(toDayKey(date)), x, y: grid.height - 4 })
     }
-    grid.days.push({ day: toDayKey(date), x, y: MARGIN + (index % 7) * CELL_DISTANCE })
+    grid.days.push({ day: toDayKey(date), x, y: MARGIN + row * CELL_DISTANCE })
     grid.width = x + CELL_SIZE + MARGIN
   }
   return grid

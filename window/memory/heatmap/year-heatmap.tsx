@@ -6,6 +6,7 @@ import { useSettings } from '../../data/settings.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { HoverCard, HoverCardContent } from '../../ui/hover-card.tsx'
+import type { DayMoment } from './moments-by-day.ts'
 import { calculateYearGrid, FIRST_YEAR, type YearGrid } from './year-grid.ts'
 
 const OPEN_DELAY_MS = 80
@@ -106,8 +107,10 @@ export function YearHeatmap({
 }
 
 /** Scrolls the heatmap to today. In a narrow window, the heatmap is wider than the page. */
-function scrollToToday(view: HTMLElement | null): void {
-  if (view) view.scrollLeft = view.scrollWidth * (getDayOfYear(new Date()) / 365) - view.clientWidth / 2
+function scrollToToday(heatmap: HTMLElement | null): void {
+  if (!heatmap) return
+  const todayX = heatmap.scrollWidth * (getDayOfYear(new Date()) / 365)
+  heatmap.scrollLeft = todayX - heatmap.clientWidth / 2
 }
 
 interface YearButtonProps {
@@ -175,10 +178,10 @@ function DayCard({ day, children }: { day: DayKey; children: ReactNode }) {
   )
 }
 
-export function DayMoments({ names }: { names: { id: string; title: string }[] }) {
+export function DayMomentList({ moments }: { moments: DayMoment[] }) {
   return (
     <ul className="-mr-2 mt-1 grid max-h-60 gap-1 overflow-y-auto pr-2 font-book text-[0.9375rem] text-ink leading-5">
-      {names.map(({ id, title }) => (
+      {moments.map(({ id, title }) => (
         <li key={id} className="line-clamp-2 wrap-anywhere">
           {title}
         </li>
@@ -196,15 +199,15 @@ function useDayCard() {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  const showCardAfter = (delay: number, square: SVGRectElement | undefined) => {
+  const changeCardAfter = (delay: number, square: SVGRectElement | undefined) => {
     clearTimeout(timer.current)
     timer.current = setTimeout(() => setCardSquare(square), delay)
   }
   return {
     cardSquare,
-    openCard: (square: SVGRectElement) => showCardAfter(OPEN_DELAY_MS, square),
+    openCard: (square: SVGRectElement) => changeCardAfter(OPEN_DELAY_MS, square),
     keepCardOpen: () => clearTimeout(timer.current),
-    closeCard: () => showCardAfter(CLOSE_DELAY_MS, undefined),
+    closeCard: () => changeCardAfter(CLOSE_DELAY_MS, undefined),
   }
 }
 
@@ -214,9 +217,10 @@ function useDayCard() {
  */
 export function useShownYear(defaultYear?: number) {
   const [currentYear] = useState(() => new Date().getFullYear())
-  const startYear =
-    defaultYear !== undefined && defaultYear >= FIRST_YEAR && defaultYear <= currentYear ? defaultYear : undefined
+  const canShowDefaultYear = defaultYear !== undefined && defaultYear >= FIRST_YEAR && defaultYear <= currentYear
+  const startYear = canShowDefaultYear ? defaultYear : undefined
   const [state, setState] = useState({ year: startYear ?? currentYear, startYear })
-  if (startYear !== undefined && startYear !== state.startYear) setState({ year: startYear, startYear })
+  const hasStartYearChanged = startYear !== undefined && startYear !== state.startYear
+  if (hasStartYearChanged) setState({ year: startYear, startYear })
   return { currentYear, year: state.year, setYear: (year: number) => setState({ year, startYear }) }
 }

@@ -1,16 +1,20 @@
-/** Calculates the shape of the band along the axis. The band is high where the thread has many moments. */
+/** Calculates the shape of the band along the timeline's axis. The band is high where the thread has many moments. */
 
 import type { DatedItem } from './items.ts'
 import type { TimelineScale } from './scale.ts'
 
+/** The canvas is divided into buckets with this width, in pixels. */
 const BUCKET_WIDTH = 8
-const KERNEL = [0.08, 0.28, 0.62, 1, 0.62, 0.28, 0.08]
-/** The band reaches its full height only from this activity on. A thread with few moments therefore has a low band. */
+/** How much a moment counts for its own bucket (the value in the middle), and for three buckets on each side. */
+const BUCKET_WEIGHTS = [0.08, 0.28, 0.62, 1, 0.62, 0.28, 0.08]
+const MIDDLE_WEIGHT_INDEX = 3
+/** The lowest activity at which the band has its full height. A thread with few moments therefore has a low band. */
 const MIN_FULL_ACTIVITY = 8
+/** The largest distance between the axis and the edge of the band, in percent of the element's height. */
 const MAX_AMPLITUDE = 46
 
 interface Activity {
-  /** The canvas is divided into buckets of 8 pixels. Buckets without activity are missing. */
+  /** The activity in each bucket of the canvas. Buckets without activity are missing. */
   activityByBucket: Map<number, number>
   highestActivity: number
 }
@@ -22,43 +26,52 @@ export function measureActivity(dated: DatedItem[], scale: TimelineScale): Activ
   const activityByBucket = new Map<number, number>()
   let highestActivity = MIN_FULL_ACTIVITY
   const addActivity = (bucket: number, weight: number) => {
-    const sum = (activityByBucket.get(bucket) ?? 0) + weight
-    activityByBucket.set(bucket, sum)
-    highestActivity = Math.max(highestActivity, sum)
+    const activity = (activityByBucket.get(bucket) ?? 0) + weight
+    activityByBucket.set(bucket, activity)
+    highestActivity = Math.max(highestActivity, activity)
   }
   for (const { day } of dated) {
     const position = scale.xForDay(day) / BUCKET_WIDTH
     const middleBucket = Math.floor(position)
-    const fraction = position - middleBucket
-    for (const [index, weight] of KERNEL.entries()) {
-      addActivity(middleBucket + index - 3, weight * (1 - fraction))
-      if (fraction > 0) addActivity(middleBucket + index - 2, weight * fraction)
+    const nextBucketShare = position - middleBucket
+    for (const [index, weight] of BUCKET_WEIGHTS.entries()) {
+      const bucket = middleBucket + index - MIDDLE_WEIGHT_INDEX
+      addActivity(bucket, weight * (1 - nextBucketShare))
+      if (nextBucketShare > 0) addActivity(bucket + 1, weight * nextBucketShare)
     }
   }
   return { activityByBucket, highestActivity }
 }
 
+/** A point on the upper edge of the band. The lower edge is its mirror image. */
+type BandPoint = [x: number, amplitude: number]
+
 /**
  * Returns the outline of the band between two positions on the canvas. It is a clip path for an element that covers
  * just this part of the canvas.
  */
-export function activityWave({ activityByBucket, highestActivity }: Activity, from: number, to: number): string {
-  const points: [x: number, amplitude: number][] = [[0, 0]]
-  let previousBucket = Math.floor(from / BUCKET_WIDTH)
-  for (let bucket = previousBucket + 1; bucket * BUCKET_WIDTH < to; bucket++) {
+export function activityWave({ activityByBucket, highestActivity }: Activity, left: number, right: number): string {
+  const points: BandPoint[] = [[0, 0]]
+  const addPoint = (bucket: number, amplitude: number) => points.push([bucket * BUCKET_WIDTH - left, amplitude])
+  let previousBucket = Math.floor(left / BUCKET_WIDTH)
+  for (let bucket = previousBucket + 1; bucket * BUCKET_WIDTH < right; bucket++) {
     const activity = activityByBucket.get(bucket)
     if (activity === undefined) continue
-    if (bucket > previousBucket + 1)
-      points.push(
-        [previousBucket * BUCKET_WIDTH + BUCKET_WIDTH - from, 0],
-        [bucket * BUCKET_WIDTH - BUCKET_WIDTH - from, 0],
-      )
-    points.push([bucket * BUCKET_WIDTH - from, MAX_AMPLITUDE * (activity / highestActivity) ** 0.75])
+    const hasGapBefore = bucket > previousBucket + 1
+    if (hasGapBefore) {
+      addPoint(previousBucket + 1, 0)
+      addPoint(bucket - 1, 0)
+    }
+    addPoint(bucket, MAX_AMPLITUDE * (activity / highestActivity) ** 0.75)
     previousBucket = bucket
   }
-  points.push([(previousBucket + 1) * BUCKET_WIDTH - from, 0], [to - from, 0])
+  addPoint(previousBucket + 1, 0)
+  points.push([right - left, 0])
+  return createBandPolygon(points)
+}
 
-  const upper = points.map(([x, amplitude]) => `${x}px ${(50 - amplitude).toFixed(2)}%`)
-  const lower = points.toReversed().map(([x, amplitude]) => `${x}px ${(50 + amplitude).toFixed(2)}%`)
-  return `polygon(${[...upper, ...lower].join(', ')})`
+function createBandPolygon(points: BandPoint[]): string {
+  const upperEdge = points.map(([x, amplitude]) => `${x}px ${(50 - amplitude).toFixed(2)}%`)
+  const lowerEdge = points.toReversed().map(([x, amplitude]) => `${x}px ${(50 + amplitude).toFixed(2)}%`)
+  return `polygon(${[...upperEdge, ...lowerEdge].join(', ')})`
 }

@@ -12,14 +12,22 @@ export function dayIndexOf(date: string | null): number | null {
   return Number.isNaN(time) ? null : Math.floor(time / DAY_MS)
 }
 
-export const dayIndexToDate = (day: number) => new Date(day * DAY_MS)
+const dayIndexToDate = (day: number) => new Date(day * DAY_MS)
 
-/** Returns the first day of a month. The month is given as year × 12 + month, and January is 0. */
-export const firstDayOfMonth = (month: number) => Math.floor(Date.UTC(Math.floor(month / 12), month % 12) / DAY_MS)
+/** Returns the number of the month that contains a day: year × 12 + month, where January is 0. */
+export function monthIndexOf(day: number): number {
+  const date = dayIndexToDate(day)
+  return date.getUTCFullYear() * 12 + date.getUTCMonth()
+}
 
-const createDayIndexFormat = (options: Intl.DateTimeFormatOptions) => {
+/** Returns the first day of a month, which is numbered like in `monthIndexOf`. */
+export function firstDayOfMonth(monthIndex: number): number {
+  return Math.floor(Date.UTC(Math.floor(monthIndex / 12), monthIndex % 12) / DAY_MS)
+}
+
+function createDayIndexFormat(options: Intl.DateTimeFormatOptions): (day: number) => string {
   const format = dayFormat(options)
-  return (day: number) => format(dayIndexToDate(day))
+  return (day) => format(dayIndexToDate(day))
 }
 
 export const formatDayIndex = createDayIndexFormat({ dateStyle: 'medium' })

@@ -1,4 +1,4 @@
-/** Decides in which order the moments of a thread get a card while the user zooms in. */
+/** Decides in which order the cards of a thread's timeline appear while the user zooms in. */
 
 import type { ThreadTimelineMoment } from '#shared/moments.ts'
 import { plainMomentName } from '../plain-moment-name.ts'
@@ -10,9 +10,9 @@ export interface TimelineItem {
   day: number | null
   /** The significance of the moment: 0 is low, 2 is high. */
   rank: 0 | 1 | 2
-  /** Whether the moment is one of the thread's key moments, whose cards are visible at every zoom. */
+  /** Whether the moment is one of the thread's key moments, whose cards are visible at every zoom level. */
   key: boolean
-  /** The zoom (0 to 1) at which its card begins to appear. */
+  /** The zoom level (0 to 1) at which the card begins to appear. Negative if the card is always visible. */
   revealAt: number
 }
 
@@ -25,67 +25,95 @@ export interface TimelineItems {
   priorityOrder: DatedItem[]
 }
 
-/** How far the user must zoom in until a card that has begun to appear is completely visible. */
+/** How much the zoom level must increase until a card that begins to appear is completely visible. */
 export const REVEAL_SPAN = 0.16
-/** Moments are near each other if there are at most this many days between them. */
+/** Two moments are near each other if there are at most this many days between them. */
 const NEARBY_DAYS = 7
 
 type ItemMoment = Pick<ThreadTimelineMoment, 'id' | 'name' | 'date' | 'updated_at' | 'significance'>
 
 export function buildTimelineItems(moments: ItemMoment[], keyMomentIds: ReadonlySet<string>): TimelineItems {
-  const items = moments.map(
-    ({ id, name, date, updated_at, significance }): TimelineItem => ({
-      id,
-      title: plainMomentName(name) || 'Untitled moment',
-      day: dayIndexOf(date) ?? dayIndexOf(updated_at),
-      rank: significance === 'high' ? 2 : significance === 'medium' ? 1 : 0,
-      key: keyMomentIds.has(id),
-      revealAt: -REVEAL_SPAN,
-    }),
-  )
-  const isDated = (item: TimelineItem): item is DatedItem => item.day !== null
-  const byImportance = (a: TimelineItem, b: TimelineItem) => {
-    return Number(b.key) - Number(a.key) || b.rank - a.rank || (a.id < b.id ? -1 : 1)
-  }
-  const dated = items.filter(isDated).sort((a, b) => a.day - b.day || byImportance(a, b))
-  const undated = items.filter((item) => !isDated(item)).sort(byImportance)
+  const items = moments.map((moment) => createTimelineItem(moment, keyMomentIds.has(moment.id)))
+  const dated = items.filter(isDated).sort((a, b) => a.day - b.day || compareImportance(a, b))
+  const undated = items.filter((item) => !isDated(item)).sort(compareImportance)
 
-  if (!dated.some(({ key }) => key)) {
-    const highest = Math.max(...dated.map(({ rank }) => rank))
-    const representative = dated.findLast(({ rank }) => rank === highest)
-    if (representative) representative.key = true
-  }
+  if (!dated.some(({ key }) => key)) markMostSignificantAsKey(dated)
   assignRevealZooms(dated)
-  const priorityOrder = dated.toSorted(
-    (a, b) => Number(b.key) - Number(a.key) || a.revealAt - b.revealAt || b.rank - a.rank,
-  )
-  return { dated, undated, priorityOrder }
+  return { dated, undated, priorityOrder: dated.toSorted(comparePriority) }
+}
+
+function createTimelineItem(
+  { id, name, date, updated_at, significance }: ItemMoment,
+  isKeyMoment: boolean,
+): TimelineItem {
+  return {
+    id,
+    title: plainMomentName(name) || 'Untitled moment',
+    day: dayIndexOf(date) ?? dayIndexOf(updated_at),
+    rank: getRank(significance),
+    key: isKeyMoment,
+    revealAt: -REVEAL_SPAN,
+  }
+}
+
+function getRank(significance: ItemMoment['significance']): TimelineItem['rank'] {
+  if (significance === 'high') return 2
+  return significance === 'medium' ? 1 : 0
+}
+
+const isDated = (item: TimelineItem): item is DatedItem => item.day !== null
+
+const compareKeyMomentsFirst = (a: TimelineItem, b: TimelineItem) => Number(b.key) - Number(a.key)
+
+function compareImportance(a: TimelineItem, b: TimelineItem): number {
+  return compareKeyMomentsFirst(a, b) || b.rank - a.rank || (a.id < b.id ? -1 : 1)
+}
+
+function comparePriority(a: TimelineItem, b: TimelineItem): number {
+  return compareKeyMomentsFirst(a, b) || a.revealAt - b.revealAt || b.rank - a.rank
+}
+
+/** Marks the latest of the most significant items as a key moment. */
+function markMostSignificantAsKey(dated: DatedItem[]): void {
+  const highestRank = Math.max(...dated.map(({ rank }) => rank))
+  const item = dated.findLast(({ rank }) => rank === highestRank)
+  if (item) item.key = true
+}
+
+/** Sets the zoom level at which each card appears. Key moments are left out, because their cards are always visible. */
+function assignRevealZooms(dated: DatedItem[]): void {
+  const nearbyCounts = countNearbyMoments(dated)
+  const revealOrder = dated
+    .map((item, index) => ({ item, delay: calculateRevealDelay(item.rank, nearbyCounts[index] ?? 1, index) }))
+    .filter(({ item }) => !item.key)
+    .sort((a, b) => a.delay - b.delay)
+  for (const [position, { item }] of revealOrder.entries()) {
+    item.revealAt = 0.025 + (0.75 * position) / Math.max(1, revealOrder.length - 1)
+  }
 }
 
 /**
- * Sets the zoom at which each card appears. Significant moments come early, and moments with many others near them come
- * late. Otherwise, the different parts of the timeline take turns.
+ * Returns a number that decides when a card appears: the lower it is, the earlier. Significant moments come early, and
+ * moments with many others near them come late.
  */
-function assignRevealZooms(dated: DatedItem[]): void {
-  const nearbyCounts = countNearbyMoments(dated)
-  const otherItems = dated
-    .map((item, index) => {
-      const density = Math.min(1, Math.log2(nearbyCounts[index] ?? 1) / 5)
-      return { item, priority: (2 - item.rank) * 0.16 + density * 0.38 + (index % 7) * 0.018 }
-    })
-    .filter(({ item }) => !item.key)
-    .sort((a, b) => a.priority - b.priority)
-  for (const [turn, { item }] of otherItems.entries()) {
-    item.revealAt = 0.025 + (0.75 * turn) / Math.max(1, otherItems.length - 1)
-  }
+function calculateRevealDelay(rank: number, nearbyCount: number, index: number): number {
+  const insignificance = 2 - rank
+  const density = Math.min(1, Math.log2(nearbyCount) / 5)
+  // Seven neighbouring moments get different numbers, so that the first cards are spread over the whole timeline.
+  const turn = index % 7
+  return insignificance * 0.16 + density * 0.38 + turn * 0.018
 }
 
+/** Returns for each item how many items are near it, including itself. The items must be sorted by day. */
 function countNearbyMoments(dated: DatedItem[]): number[] {
-  let first = 0
-  let end = 0
-  return dated.map(({ day }) => {
-    while ((dated[first] as DatedItem).day < day - NEARBY_DAYS) first += 1
-    while (end < dated.length && (dated[end] as DatedItem).day <= day + NEARBY_DAYS) end += 1
-    return end - first
-  })
+  const days = dated.map(({ day }) => day)
+  const counts: number[] = []
+  let firstNearby = 0
+  let firstAfterwards = 0
+  for (const day of days) {
+    while ((days[firstNearby] ?? Infinity) < day - NEARBY_DAYS) firstNearby += 1
+    while ((days[firstAfterwards] ?? Infinity) <= day + NEARBY_DAYS) firstAfterwards += 1
+    counts.push(firstAfterwards - firstNearby)
+  }
+  return counts
 }

@@ -14,7 +14,7 @@ export interface TimelineMarker {
 
 export interface TimelineCard {
   item: DatedItem
-  /** The position of its marker. */
+  /** The x position of the card's marker on the axis. */
   x: number
   left: number
   side: Side
@@ -27,13 +27,14 @@ type Side = 'top' | 'bottom'
 
 export const CARD_HEIGHT = 64
 
+/** Items share a marker if they are less than this many pixels apart. */
 const MERGE_DISTANCE = 32
 const CARD_GAP = 12
 /** The smallest distance between a card and the axis, in pixels. Below the axis, the dates need space. */
 const MIN_OFFSETS = { top: 28, bottom: 40 }
 /**
- * Neighbouring cards have different distances from the axis, so that the line to one card separates it from the next.
- * The values are fractions of the available height.
+ * Neighbouring cards have different distances from the axis, so that they are separated by the lines that connect the
+ * cards with the axis. The values are fractions of the available height.
  */
 const HEIGHT_FRACTIONS = [0.24, 0.56, 0.56, 0.24] as const
 
@@ -45,37 +46,54 @@ export function layoutTimeline(
 ): { markers: TimelineMarker[]; cards: TimelineCard[] } {
   const markers = createMarkers(dated, scale)
   const markerByItem = new Map(markers.flatMap((marker) => marker.items.map((item) => [item, marker])))
-  const maxOffset = viewportHeight / 2 - CARD_HEIGHT
-  const slotWidth = scale.cardWidth + CARD_GAP
-  const takenSlots = { top: new Map<number, number>(), bottom: new Map<number, number>() }
   const cardByItem = new Map<DatedItem, TimelineCard>()
+  const placedCards = { top: new PlacedCards(scale.cardWidth), bottom: new PlacedCards(scale.cardWidth) }
+  const maxOffset = viewportHeight / 2 - CARD_HEIGHT
+  const maxLeft = scale.width - scale.cardWidth - CARD_GAP
 
   for (const [index, item] of priorityOrder.entries()) {
     const opacity = Math.min(1, (zoom - item.revealAt) / REVEAL_SPAN)
     if (opacity <= 0) break // the cards of all other items appear at a higher zoom
     const x = markerByItem.get(item)?.x ?? 0
-    const left = Math.max(CARD_GAP, Math.min(x - scale.cardWidth / 2, scale.width - scale.cardWidth - CARD_GAP))
-    const slot = Math.floor(left / slotWidth)
-
-    const isFree = (side: Side) => {
-      return (
-        MIN_OFFSETS[side] <= maxOffset &&
-        [slot - 1, slot, slot + 1].every(
-          (nearbySlot) => Math.abs((takenSlots[side].get(nearbySlot) ?? Infinity) - left) >= slotWidth,
-        )
-      )
-    }
-    const sides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
-    const side = sides.find(isFree)
+    const left = Math.max(CARD_GAP, Math.min(x - scale.cardWidth / 2, maxLeft))
+    const preferredSides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
+    const side = preferredSides.find((side) => MIN_OFFSETS[side] <= maxOffset && placedCards[side].hasSpaceAt(left))
     if (!side) continue
-    takenSlots[side].set(slot, left)
-    const offset = MIN_OFFSETS[side] + Math.round((maxOffset - MIN_OFFSETS[side]) * (HEIGHT_FRACTIONS[index % 4] ?? 0))
+    placedCards[side].add(left)
+    const availableHeight = maxOffset - MIN_OFFSETS[side]
+    const offset = MIN_OFFSETS[side] + Math.round(availableHeight * (HEIGHT_FRACTIONS[index % 4] ?? 0))
     cardByItem.set(item, { item, x, left, side, offset, opacity })
   }
   // The Tab key follows the order of the cards, so they are returned in chronological order.
   return { markers, cards: dated.flatMap((item) => cardByItem.get(item) ?? []) }
 }
 
+/**
+ * Remembers where the cards on one side of the axis are. The canvas is divided into slots that are as wide as a card
+ * with its gap. A new card can therefore only overlap cards in its own slot and in the two slots beside it.
+ */
+class PlacedCards {
+  readonly #slotWidth: number
+  readonly #leftBySlot = new Map<number, number>()
+
+  constructor(cardWidth: number) {
+    this.#slotWidth = cardWidth + CARD_GAP
+  }
+
+  hasSpaceAt(left: number): boolean {
+    const slot = Math.floor(left / this.#slotWidth)
+    return [slot - 1, slot, slot + 1].every((nearbySlot) => {
+      const otherLeft = this.#leftBySlot.get(nearbySlot)
+      return otherLeft === undefined || Math.abs(otherLeft - left) >= this.#slotWidth
+    })
+  }
+
+  add(left: number): void {
+    this.#leftBySlot.set(Math.floor(left / this.#slotWidth), left)
+  }
+}
+
+/** Creates the markers on the axis. Items that are close together share a marker. */
 function createMarkers(dated: DatedItem[], scale: TimelineScale): TimelineMarker[] {
   const markers: TimelineMarker[] = []
   for (const item of dated) {

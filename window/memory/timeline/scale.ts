@@ -17,15 +17,19 @@ const MAX_CANVAS_WIDTH = 8_000_000
 export function timelineScale(firstDay: number, lastDay: number, viewportWidth: number, zoom: number): TimelineScale {
   const cardWidth = Math.min(viewportWidth < 640 ? 172 : 208, Math.max(140, viewportWidth - 44))
   const dayCount = Math.max(1, lastDay - firstDay)
-  const inset = Math.min(cardWidth / 2 + 24, viewportWidth * 0.18)
-  const minPixelsPerDay = Math.max(1, viewportWidth - 2 * inset) / Math.max(7, dayCount)
-  const maxPixelsPerDay = Math.min(
-    Math.max(144, minPixelsPerDay * 2.5),
-    Math.max(minPixelsPerDay, MAX_CANVAS_WIDTH / dayCount),
-  )
+  const minMargin = Math.min(cardWidth / 2 + 24, viewportWidth * 0.18)
+
+  // If there are less than seven days, each day gets as much space as in a week.
+  const minPixelsPerDay = Math.max(1, viewportWidth - 2 * minMargin) / Math.max(7, dayCount)
+  const wantedMaximum = Math.max(144, minPixelsPerDay * 2.5)
+  const possibleMaximum = Math.max(minPixelsPerDay, MAX_CANVAS_WIDTH / dayCount)
+  const maxPixelsPerDay = Math.min(wantedMaximum, possibleMaximum)
+  // The exponent makes each step of the zoom enlarge the timeline by the same factor.
   const pixelsPerDay = minPixelsPerDay * (maxPixelsPerDay / minPixelsPerDay) ** zoom
-  const width = zoom === 0 ? viewportWidth : Math.max(viewportWidth, Math.ceil(dayCount * pixelsPerDay + 2 * inset))
-  const margin = (width - dayCount * pixelsPerDay) / 2
+
+  const daysWidth = dayCount * pixelsPerDay
+  const width = zoom === 0 ? viewportWidth : Math.max(viewportWidth, Math.ceil(daysWidth + 2 * minMargin))
+  const margin = (width - daysWidth) / 2
   return {
     width,
     viewportWidth,

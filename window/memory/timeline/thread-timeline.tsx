@@ -55,7 +55,7 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
         toolbarHost &&
         createPortal(<TimelineToolbar view={view} items={items} onMoment={openMoment} />, toolbarHost)}
       {items.dated.length > 0 && (
-        // biome-ignore lint/a11y/useSemanticElements: this region is inside of a section.
+        // biome-ignore lint/a11y/useSemanticElements: this region is already inside a section.
         <div
           role="region"
           aria-label="Chronological timeline"
@@ -112,8 +112,8 @@ interface ActivityBandProps {
 }
 
 /**
- * Draws the activity band for the part in view, and for as much again on both sides. The whole canvas can be millions
- * of pixels wide.
+ * Draws the activity band only for the visible part of the timeline and the same width on both sides, because the whole
+ * canvas can be millions of pixels wide.
  */
 function ActivityBand({ activity, viewportWidth, scrollLeft, type }: ActivityBandProps) {
   const left = (Math.round(scrollLeft / viewportWidth) - 1) * viewportWidth
@@ -122,7 +122,7 @@ function ActivityBand({ activity, viewportWidth, scrollLeft, type }: ActivityBan
   return (
     <div
       className={cn('absolute top-1/2 h-36 -translate-y-1/2 opacity-20', threadColors[type])}
-      style={{ left: left, width, clipPath }}
+      style={{ left, width, clipPath }}
     />
   )
 }

@@ -1,4 +1,4 @@
-import { dayIndexToDate, firstDayOfMonth, formatDayTick, formatMonthTick, formatYearTick } from './day-index.ts'
+import { firstDayOfMonth, formatDayTick, formatMonthTick, formatYearTick, monthIndexOf } from './day-index.ts'
 import type { TimelineScale } from './scale.ts'
 
 interface TimelineTick {
@@ -6,13 +6,15 @@ interface TimelineTick {
   label: string
 }
 
+/** The smallest distance between two ticks, in pixels. */
 const MIN_TICK_DISTANCE = 88
 /** Ticks are also drawn this many pixels outside of the view, so that none appears suddenly at the edge. */
 const OVERSCAN = 100
+/** Ticks that are closer than this to an end of the canvas are left out, because their labels would be cut off. */
 const EDGE_MARGIN = 26
 const DAY_STEPS = [1, 2, 7, 14]
 const MONTH_STEPS = [1, 2, 3, 6, 12, 24, 60, 120, 240, 600]
-/** Day 4 is 5 January 1970, a Monday. Weeks are counted from it. */
+/** The number of 5 January 1970, a Monday. Weeks are counted from this day. */
 const FIRST_MONDAY = 4
 
 /** Returns the dates to show along the axis. They are as close together as possible without touching. */
@@ -34,21 +36,23 @@ interface DayTick {
 
 function createDayTicks(first: number, last: number, step: number): DayTick[] {
   const offset = step < 7 ? 0 : FIRST_MONDAY
+  const firstTick = roundUpToMultiple(first - offset, step) + offset
   const ticks: DayTick[] = []
-  for (let day = Math.ceil((first - offset) / step) * step + offset; day <= last; day += step) {
-    ticks.push({ day, label: formatDayTick(day) })
-  }
+  for (let day = firstTick; day <= last; day += step) ticks.push({ day, label: formatDayTick(day) })
   return ticks
 }
 
 function createMonthTicks(first: number, last: number, minDays: number): DayTick[] {
-  const step = MONTH_STEPS.find((months) => months * 30 >= minDays) ?? 120 * Math.ceil(minDays / 3650)
-  const start = dayIndexToDate(Math.floor(first))
-  const firstMonth = start.getUTCFullYear() * 12 + start.getUTCMonth()
+  const decades = Math.ceil(minDays / 3650)
+  const step = MONTH_STEPS.find((months) => months * 30 >= minDays) ?? decades * 120
   const format = step < 12 ? formatMonthTick : formatYearTick
+  const firstMonth = monthIndexOf(Math.floor(first))
   const ticks: DayTick[] = []
-  for (let month = Math.ceil(firstMonth / step) * step; firstDayOfMonth(month) <= last; month += step) {
-    ticks.push({ day: firstDayOfMonth(month), label: format(firstDayOfMonth(month)) })
+  for (let month = roundUpToMultiple(firstMonth, step); firstDayOfMonth(month) <= last; month += step) {
+    const day = firstDayOfMonth(month)
+    ticks.push({ day, label: format(day) })
   }
   return ticks
 }
+
+const roundUpToMultiple = (value: number, step: number) => Math.ceil(value / step) * step

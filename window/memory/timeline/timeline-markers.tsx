@@ -79,6 +79,9 @@ function formatMarkerDates({ items }: TimelineMarker, selectedDay: number | unde
   return formatDayRange(items[0]?.day ?? 0, items.at(-1)?.day ?? 0)
 }
 
+/** The diameter of a marker with a single moment of low, medium or high significance, in pixels. */
+const SIZES_BY_RANK = [8, 10, 14]
+
 interface MarkerProps {
   ref: Ref<HTMLButtonElement> | undefined
   marker: TimelineMarker
@@ -88,14 +91,14 @@ interface MarkerProps {
 }
 
 /**
- * A dot for one or more moments. The more significant they are, the larger it is. If their significance is low, it is a
- * ring.
+ * A dot on the axis for one or more moments. Its size shows how significant they are. If all of them are insignificant,
+ * the dot is hollow.
  */
 function Marker({ ref, marker, type, isSelected, onPress }: MarkerProps) {
   const { x, items } = marker
   const isMultiple = items.length > 1
   const rank = Math.max(...items.map((item) => item.rank))
-  const size = ([8, 10, 14][rank] ?? 8) + (isMultiple ? 4 : 0)
+  const size = (SIZES_BY_RANK[rank] ?? 8) + (isMultiple ? 4 : 0)
   const label = isMultiple
     ? `${items.length} moments, ${formatMarkerDates(marker, undefined)}`
     : `${items[0]?.title}, ${formatDayIndex(items[0]?.day ?? 0)}`

@@ -4,7 +4,8 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Slider } from '../../ui/slider.tsx'
 import { formatDayRange } from './day-index.ts'
-import type { TimelineItems } from './items.ts'
+import type { DatedItem, TimelineItems } from './items.ts'
+import type { TimelineScale } from './scale.ts'
 import { TimelineMomentList } from './timeline-moment-list.tsx'
 import { type useTimelineView, ZOOM_STEP } from './use-timeline-view.ts'
 
@@ -58,7 +59,7 @@ export function TimelineToolbar({ view, items: { dated, undated }, onMoment }: T
             value={zoom}
             onValueChange={(value) => zoomTo(value)}
             getAriaLabel={() => 'Timeline zoom'}
-            getAriaValueText={() => visibleRange()}
+            getAriaValueText={() => formatVisibleDays(dated, scale, scrollLeft)}
             title="Scroll vertically over the timeline to zoom"
           />
           <Button
@@ -75,10 +76,12 @@ export function TimelineToolbar({ view, items: { dated, undated }, onMoment }: T
       )}
     </div>
   )
+}
 
-  function visibleRange(): string {
-    const [first = 0, last = 0] = [dated[0]?.day, dated.at(-1)?.day]
-    const dayAt = (x: number) => Math.max(first, Math.min(Math.floor(scale.dayAtX(x)), last))
-    return formatDayRange(dayAt(scrollLeft), dayAt(scrollLeft + scale.viewportWidth))
-  }
+/** Returns the range of the visible days, such as "Mar 1, 2024 – Jun 5, 2024". */
+function formatVisibleDays(dated: DatedItem[], scale: TimelineScale, scrollLeft: number): string {
+  const firstDay = dated[0]?.day ?? 0
+  const lastDay = dated.at(-1)?.day ?? 0
+  const getDayAt = (x: number) => Math.max(firstDay, Math.min(Math.floor(scale.dayAtX(x)), lastDay))
+  return formatDayRange(getDayAt(scrollLeft), getDayAt(scrollLeft + scale.viewportWidth))
 }

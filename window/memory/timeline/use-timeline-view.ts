@@ -3,7 +3,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { prefersReducedMotion } from '../../ui/motion.ts'
 import { dayIndexOf } from './day-index.ts'
 import type { TimelineItems } from './items.ts'
-import { type TimelineScale, timelineScale } from './scale.ts'
+import { timelineScale } from './scale.ts'
 
 /** A request to show a day. Each request is a new object, so that the user can ask for the same day again. */
 export interface TimelineFocusRequest {
@@ -19,13 +19,14 @@ interface View {
   /** From 0 (all days are visible) to 1 (the days are far apart). */
   zoom: number
   scrollLeft: number
-  /** Increases when the timeline must be scrolled by the program, and not when the user has scrolled it. */
+  /** Increases when the program changes `scrollLeft`. An effect then scrolls the viewport to the new position. */
   scrollRequests: number
 }
 
 export const ZOOM_STEP = 0.16
-const ZOOM_MS = 240
+const ZOOM_ANIMATION_MS = 240
 const ZOOM_PER_PIXEL = 0.0025
+/** Some mouse wheels report lines instead of pixels. A line counts as this many pixels. */
 const PIXELS_PER_LINE = 16
 
 interface TimelineViewOptions {
@@ -39,15 +40,16 @@ interface TimelineViewOptions {
  * pointer, or the day in the middle if the toolbar is used.
  */
 export function useTimelineView({ items: { dated }, active, focusRequest }: TimelineViewOptions) {
-  const viewport = useRef<HTMLElement>(null)
+  const viewport = useRef<HTMLDivElement>(null)
   const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, scrollRequests: 0 })
-  const [selection, setSelection] = useState<TimelineSelection>(null)
   const latestView = useRef(view)
+  const [selection, setSelection] = useState<TimelineSelection>(null)
   const animationFrame = useRef(0)
 
   const firstDay = dated[0]?.day ?? 0
   const lastDay = dated.at(-1)?.day ?? firstDay
   const canZoom = lastDay > firstDay
+  const hasAxis = dated.length > 0
   const { width, zoom, scrollLeft, scrollRequests } = view
   const scale = useMemo(() => timelineScale(firstDay, lastDay, width, zoom), [firstDay, lastDay, width, zoom])
 
@@ -57,26 +59,27 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   }
   /** Applies the changes and scrolls, so that the day is at the position `x` of the viewport. */
   const showDayAt = (day: number, x: number, changes: Partial<View>) => {
-    const next = { ...latestView.current, ...changes }
-    const nextScale = timelineScale(firstDay, lastDay, next.width, next.zoom)
-    const limit = nextScale.width - next.width
+    const newView = { ...latestView.current, ...changes }
+    const newScale = timelineScale(firstDay, lastDay, newView.width, newView.zoom)
+    const maxScrollLeft = newScale.width - newView.width
     updateView({
       ...changes,
-      scrollLeft: clamp(nextScale.xForDay(day) - x, 0, limit),
-      scrollRequests: next.scrollRequests + 1,
+      scrollLeft: clamp(newScale.xForDay(day) - x, 0, maxScrollLeft),
+      scrollRequests: newView.scrollRequests + 1,
     })
   }
   const getDayAt = (x: number) => {
     const { width, zoom, scrollLeft } = latestView.current
     return timelineScale(firstDay, lastDay, width, zoom).dayAtX(scrollLeft + x)
   }
-  const stopAnimation = () => cancelAnimationFrame(animationFrame.current)
 
+  const stopAnimation = () => cancelAnimationFrame(animationFrame.current)
   const zoomTo = (newZoom: number, x = latestView.current.width / 2) => {
     stopAnimation()
     setSelection(null)
     showDayAt(getDayAt(x), x, { zoom: clamp(newZoom, 0, 1) })
   }
+  /** Changes the zoom with an animation. */
   const zoomBy = (step: number) => {
     stopAnimation()
     setSelection(null)
@@ -85,30 +88,23 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     const x = latestView.current.width / 2
     const day = getDayAt(x)
     const startTime = performance.now()
-    const advance = (now: number) => {
-      const progress = prefersReducedMotion() ? 1 : clamp((now - startTime) / ZOOM_MS, 0, 1)
-      showDayAt(day, x, { zoom: startZoom + (endZoom - startZoom) * (1 - (1 - progress) ** 2) })
-      if (progress < 1) animationFrame.current = requestAnimationFrame(advance)
+    const showFrame = (now: number) => {
+      const progress = prefersReducedMotion() ? 1 : clamp((now - startTime) / ZOOM_ANIMATION_MS, 0, 1)
+      const easedProgress = 1 - (1 - progress) ** 2
+      showDayAt(day, x, { zoom: startZoom + (endZoom - startZoom) * easedProgress })
+      if (progress < 1) animationFrame.current = requestAnimationFrame(showFrame)
     }
-    advance(startTime)
+    showFrame(startTime)
   }
 
-  const measureViewport = useEffectEvent(() => {
-    const { clientWidth = 0, clientHeight = 0 } = viewport.current ?? {}
+  useViewportSize(viewport, active && hasAxis, (newWidth, newHeight) => {
     const { width, height } = latestView.current
-    if (clientWidth === 0 || (clientWidth === width && clientHeight === height)) return
-    const size = { width: clientWidth, height: clientHeight }
-    if (width === 0) updateView(size)
-    else showDayAt(getDayAt(width / 2), clientWidth / 2, size)
+    if (newWidth === 0 || (newWidth === width && newHeight === height)) return
+    const newSize = { width: newWidth, height: newHeight }
+    const isFirstSize = width === 0
+    if (isFirstSize) updateView(newSize)
+    else showDayAt(getDayAt(width / 2), newWidth / 2, newSize)
   })
-  const hasAxis = dated.length > 0
-  useLayoutEffect(() => {
-    if (!active || !hasAxis || !viewport.current) return
-    measureViewport()
-    const resizeObserver = new ResizeObserver(() => measureViewport())
-    resizeObserver.observe(viewport.current)
-    return () => resizeObserver.disconnect()
-  }, [active, hasAxis])
 
   // Scroll in an effect, because the canvas must first be rendered with its new width.
   useLayoutEffect(() => {
@@ -137,40 +133,34 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     }
   }, [active])
 
-  const zoomWithWheel = useEffectEvent((event: WheelEvent) => {
+  useWheelListener(viewport, active && hasAxis, (event) => {
     const { deltaX, deltaY, deltaMode, ctrlKey, shiftKey, metaKey } = event
-    if (!canZoom || ctrlKey || shiftKey || metaKey || Math.abs(deltaX) >= Math.abs(deltaY)) return
+    const isHorizontal = Math.abs(deltaX) >= Math.abs(deltaY)
+    if (!canZoom || !viewport.current || isHorizontal || ctrlKey || shiftKey || metaKey) return
     const { zoom, height } = latestView.current
+    // `deltaMode` is the unit of `deltaY`: 0 for pixels, 1 for lines, 2 for pages.
     const pixelsPerUnit = [1, PIXELS_PER_LINE, height][deltaMode] ?? 1
     const newZoom = clamp(zoom + deltaY * pixelsPerUnit * ZOOM_PER_PIXEL, 0, 1)
-    if (newZoom === zoom || !viewport.current) return
+    if (newZoom === zoom) return
     event.preventDefault()
     zoomTo(newZoom, event.clientX - viewport.current.getBoundingClientRect().left)
   })
-  useEffect(() => {
-    const element = viewport.current
-    if (!active || !hasAxis || !element) return
-    const handleWheel = (event: WheelEvent) => zoomWithWheel(event)
-    element.addEventListener('wheel', handleWheel, { passive: false })
-    return () => element.removeEventListener('wheel', handleWheel)
-  }, [active, hasAxis])
 
+  const handleScroll = () => {
+    const scrollPosition = viewport.current?.scrollLeft ?? 0
+    // The browser also sends this event after the program has scrolled, and then rounds the position to whole pixels.
+    // Only a larger difference means that the user has scrolled.
+    const hasUserScrolled = Math.abs(scrollPosition - latestView.current.scrollLeft) >= 1
+    if (active && hasUserScrolled) updateView({ scrollLeft: scrollPosition })
+  }
   const dragProps = useMouseDrag(viewport, () => {
     stopAnimation()
     setSelection(null)
   })
+
   return {
-    viewportProps: {
-      ref: viewport as RefObject<HTMLDivElement | null>,
-      onScroll: () => {
-        const scrollPosition = viewport.current?.scrollLeft ?? 0
-        // The event also follows when the program has scrolled, and the browser rounds that position to whole pixels.
-        if (active && Math.abs(scrollPosition - latestView.current.scrollLeft) >= 1)
-          updateView({ scrollLeft: scrollPosition })
-      },
-      ...dragProps,
-    },
-    scale: scale as TimelineScale,
+    viewportProps: { ref: viewport, onScroll: handleScroll, ...dragProps },
+    scale,
     height: view.height,
     zoom,
     scrollLeft,
@@ -182,16 +172,46 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   }
 }
 
+type Viewport = RefObject<HTMLElement | null>
+
+/** Calls `onSize` with the width and height of the viewport: as soon as it is shown, and whenever its size changes. */
+function useViewportSize(viewport: Viewport, isShown: boolean, onSize: (width: number, height: number) => void) {
+  const reportSize = useEffectEvent((element: HTMLElement) => onSize(element.clientWidth, element.clientHeight))
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (!isShown || !element) return
+    reportSize(element)
+    const resizeObserver = new ResizeObserver(() => reportSize(element))
+    resizeObserver.observe(element)
+    return () => resizeObserver.disconnect()
+  }, [viewport, isShown])
+}
+
+/**
+ * Calls `onWheel` when the user turns the mouse wheel. React's own `onWheel` can't prevent the browser from scrolling.
+ */
+function useWheelListener(viewport: Viewport, isShown: boolean, onWheel: (event: WheelEvent) => void) {
+  const handleWheel = useEffectEvent(onWheel)
+  useEffect(() => {
+    const element = viewport.current
+    if (!isShown || !element) return
+    const listener = (event: WheelEvent) => handleWheel(event)
+    element.addEventListener('wheel', listener, { passive: false })
+    return () => element.removeEventListener('wheel', listener)
+  }, [viewport, isShown])
+}
+
 /** Lets the user move the timeline by dragging it with the mouse. */
-function useMouseDrag(viewport: RefObject<HTMLElement | null>, onStart: () => void) {
+function useMouseDrag(viewport: Viewport, onStart: () => void) {
   const dragStart = useRef<{ x: number; scrollLeft: number }>(undefined)
   const [isDragging, setDragging] = useState(false)
   return {
     'data-dragging': isDragging || undefined,
     onPointerDown: ({ pointerType, button, clientX, pointerId, target }: React.PointerEvent) => {
       const element = viewport.current
-      if (!element || pointerType !== 'mouse' || button !== 0 || element.scrollWidth <= element.clientWidth) return
-      if (target instanceof Element && target.closest('button, input')) return
+      const isMainMouseButton = pointerType === 'mouse' && button === 0
+      const isOnControl = target instanceof Element && target.closest('button, input') !== null
+      if (!element || !isMainMouseButton || isOnControl || element.scrollWidth <= element.clientWidth) return
       onStart()
       element.setPointerCapture(pointerId)
       dragStart.current = { x: clientX, scrollLeft: element.scrollLeft }
