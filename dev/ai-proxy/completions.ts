@@ -54,7 +54,6 @@ export interface StreamEvent {
   waitMs: number
 }
 
-/** Returns a whole response body as one event. */
 export const singleEvent = (body: unknown): StreamEvent[] => [
   { text: typeof body === 'string' ? body : JSON.stringify(body), waitMs: 0 },
 ]

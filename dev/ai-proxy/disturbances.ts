@@ -20,7 +20,7 @@ export interface Disturbance {
   /** Sends the error without encryption, as if it came from the service itself and not from the model. */
   isPlain?: boolean
 
-  /** Text of the chat completion. Any other value is sent as JSON text. */
+  /** Text of the chat completion. A value that isn't a string is sent as JSON. */
   content?: unknown
   /** The model's thoughts, which a streamed reply sends before its text. */
   reasoning?: string

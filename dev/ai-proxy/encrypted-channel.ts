@@ -28,7 +28,7 @@ export interface DecryptedRequest {
   text: string
   /** Sent in a header of the response. The client needs it to calculate the keys for decrypting the response. */
   responseNonce: string
-  /** Encrypts the next piece of the response. */
+  /** Encrypts a piece of the response. The pieces must be encrypted in the order in which they are sent. */
   encrypt(piece: Uint8Array): Promise<Uint8Array>
 }
 
@@ -64,7 +64,7 @@ export async function createEncryptedChannel(): Promise<EncryptedChannel> {
   }
 }
 
-/** The length of a piece is sent in this many bytes before it. */
+/** Before each piece, its length is sent as a number of this many bytes. */
 const LENGTH_BYTES = 4
 
 function* splitIntoPieces(body: Buffer): Generator<Buffer> {

@@ -14,8 +14,8 @@ import {
 import type { AiResponse } from './send-response.ts'
 
 /**
- * Lets a model server on this machine answer requests. If the server fails, the request fails, too. It isn't answered
- * without a model instead, because the entry would then keep a poorer analysis permanently.
+ * Lets a model server on this machine answer requests. If the server fails, the request fails, too. Simple rules could
+ * answer it instead, but the entry would then keep a poorer analysis permanently.
  */
 
 export interface ModelServer {
@@ -83,9 +83,7 @@ export function tellWhoAnswers(server: ModelServer | null): string {
   return `The models of ${server.url.origin} answer: ${pairs.join(', ')}. Rules answer the rest.`
 }
 
-/**
- * Returns the server's name for the model that should answer a request. Returns undefined if no model is set for it.
- */
+/** Returns the name of the model that the server should use for a request, or undefined if the user has chosen none. */
 export function findServerModel({ models }: ModelServer, kind: Kind, model: string): string | undefined {
   if (kind === 'independent_image_analysis') return models.get('images')
   if (kind === 'embeddings') return models.get(model)
@@ -95,7 +93,7 @@ export function findServerModel({ models }: ModelServer, kind: Kind, model: stri
 interface ModelRequest {
   kind: Kind
   body: RequestBody
-  /** The server's name for the model that should answer. */
+  /** The name of the model that the server should use. */
   model: string
   signal: AbortSignal
   print: (text: string) => void
@@ -142,7 +140,7 @@ async function sendToModelServer(server: ModelServer, modelRequest: ModelRequest
     if (!chat) return { events: singleEvent(resizeEmbeddings(json, body as EmbeddingsBody)) }
     const [{ message }] = json.choices
     message.content = readAnswerText(message, chat.response_format !== undefined)
-    // Without thinking, some models return nothing, and others ignore the JSON schema.
+    // Some models return nothing, or no JSON, when they are told not to think. Let them think, and ask again.
     const isEmpty = !message.content && !message.tool_calls?.length
     if (isEmpty && wasToldNotToThink) return retryWithThinking()
     if ('questions' in body) return { events: singleEvent(parseDecisions(message.content, body.questions)) }
@@ -251,8 +249,8 @@ function toWidelySupportedRequest(chat: ChatBody, allowsThinking: boolean): obje
 }
 
 /**
- * Merges all system messages at the beginning, and also consecutive messages of the user. Many models accept no other
- * order.
+ * Moves all system messages to the beginning and merges them. Also merges consecutive messages of the user. Many models
+ * accept no other order.
  */
 function toAlternatingMessages(messages: ChatMessage[]): ChatMessage[] {
   const systemMessages = messages.filter(({ role }) => role === 'system')
@@ -278,7 +276,10 @@ function simplifySchema(key: string, value: unknown) {
   return key === 'parameters' ? { ...(value as object), anyOf: undefined } : value
 }
 
-/** Turns decisions into one chat request. The model answers with a JSON object that has a field for each question. */
+/**
+ * Creates one chat request that asks all questions. The model answers with a JSON object that has a field for each
+ * question.
+ */
 function toDecisionChat({ input, questions }: DecisionsBody, model: string): ChatBody {
   const properties = Object.fromEntries(questions.map((question) => [question.name, answerSchema(question)]))
   const required = questions.map(({ name }) => name)
@@ -351,7 +352,10 @@ function resizeVector(vector: number[]): number[] {
   return resized
 }
 
-/** Returns true for about half of all numbers, and always for the same ones. */
+/**
+ * Returns whether the value at this index of a vector is negated. This is the case for about half of all indexes, and
+ * always for the same ones.
+ */
 function isNegated(index: number): boolean {
   const hash = Math.imul(index, 0x9e3779b1)
   const firstBit = hash >>> 31

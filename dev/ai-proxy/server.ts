@@ -194,7 +194,8 @@ function parseBody(text: string): RequestBody {
     const body = JSON.parse(text)
     if (typeof body?.model === 'string') return body
   } catch {
-    // The error is thrown below. The parser's own message would quote the text.
+    // Ignore the parser's error, because its message quotes the request, which may contain text from the journal.
+    // Another error is thrown below.
   }
   throw new UnknownRequestError('a body that is no request')
 }

@@ -28,7 +28,7 @@ export interface ChapterMoment {
   date: DayKey
   /** The name without words such as "I" and "my", or null if it makes no sense without them. */
   name: string | null
-  /** The name as it is written within a sentence. */
+  /** The name for use within a sentence, such as "piano lesson" for "Piano lesson". */
   nameInSentence: string | null
   text: string
   sentences: string[]
@@ -48,8 +48,8 @@ export interface Theme {
 }
 
 export function readMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
-  // The names of people and pets keep their capital letter within a sentence ("Biscuit ate my shoe"), those of topics
-  // don't ("Running").
+  // Within a sentence, the names of people and pets keep their capital letter ("Biscuit ate my shoe"). The names of
+  // topics don't ("Running").
   const properNames = threads.flatMap(({ name }) => (name && analyzeText(name).topics.size === 0 ? name : []))
   const namesInSentence = properNames.map((name) => `, ${name}`).join('')
   return moments.map((moment) => {

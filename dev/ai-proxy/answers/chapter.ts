@@ -74,7 +74,7 @@ function planScenes({ themes, minorThemes, otherMoments }: Themes, minScenes: nu
   return scenes
 }
 
-/** Returns the names of the smaller themes if most of the remaining moments are about them. */
+/** Returns a title for the scene with the remaining moments: their themes, their main moment, or "Other days". */
 function nameRemainingScene(moments: ChapterMoment[], minorThemes: Theme[], language: Language): string {
   const withMinorTheme = moments.filter((moment) => minorThemes.some((theme) => theme.moments.includes(moment)))
   if (withMinorTheme.length > moments.length / 2) return joinThemeNames(minorThemes, language)
@@ -82,7 +82,6 @@ function nameRemainingScene(moments: ChapterMoment[], minorThemes: Theme[], lang
   return name ?? phrasesFor(language).otherDays
 }
 
-/** Returns the most important moment that has a name. */
 const findMainMoment = (moments: ChapterMoment[]): ChapterMoment | undefined =>
   sortByImportance(moments.filter(({ name }) => name))[0]
 

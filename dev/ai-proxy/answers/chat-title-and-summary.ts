@@ -4,8 +4,8 @@ import { findMomentName } from '../reading/moment-names.ts'
 import { capitalize, splitIntoSentences, truncateAtWord } from '../reading/text.ts'
 
 /**
- * Matches the date before a question. Chats that were started next to an entry begin with its date, and would otherwise
- * all have similar titles.
+ * Matches a date before a question. A chat that is started beside an entry begins with the date of the entry. Titles
+ * leave it out, because they would otherwise look alike.
  */
 const DATE_BEFORE_QUESTION = /^[A-Z][a-z]{2} \d{1,2}, \d{4}\s+(?=\S)/
 const POLITE_OPENING =

@@ -53,8 +53,8 @@ export function answerMoment({ input, questions }: DecisionsBody) {
 }
 
 /**
- * Decides what a moment means for each of its threads, such as a beginning or a setback. Only the sentences about the
- * thread count.
+ * Decides what a moment means for each of its threads, such as a beginning or a setback. Looks only at the sentences
+ * about the thread.
  */
 export function answerRelations({ input, questions }: DecisionsBody) {
   const { moment = {}, threads = [] } = parseTruncatedJson<{ moment: Moment; threads: ThreadWithKey[] }>(input)

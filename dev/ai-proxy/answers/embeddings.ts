@@ -24,7 +24,8 @@ export function vectorOf(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // avoids a division by zero for a text without words
 
-  // The journal stores these vectors. New vectors would no longer match the stored ones if the keys below changed.
+  // Never rename "word", "pursuit" and "meaning" below. The journal stores these vectors, and new vectors would no
+  // longer match the stored ones.
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
   for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, 1)
   for (const { topic } of findTopics(words)) addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, 1.5)

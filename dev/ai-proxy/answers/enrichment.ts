@@ -15,7 +15,9 @@ interface Annotation {
   anchor_text: string
 }
 
-/** Chooses a quote from a moment, and the first mention of each thread to be linked. */
+/**
+ * Chooses a quote from a moment. Also chooses the first mention of each thread, which the program turns into a link.
+ */
 export function answerEnrichment(body: ChatBody) {
   const { content, scope, allowed_annotations }: FinishedMoment = JSON.parse(firstUserText(body))
   const quote = scope === 'all' ? findQuote(content) : null

@@ -16,8 +16,8 @@ interface Moment {
 }
 
 /**
- * Chooses the moment to which an image belongs. Without a model, the service can't see the image. It chooses the first
- * moment that mentions one, or else the first moment of the day.
+ * Chooses the moment to which an image belongs. Without a model, the service can't see the image. It therefore chooses
+ * the first moment whose text mentions an image, or else the first moment of the day.
  */
 export function answerImage(body: ChatBody) {
   const { moments, threads }: DayMemories = JSON.parse(firstUserText(body).trim())

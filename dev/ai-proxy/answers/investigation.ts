@@ -42,7 +42,7 @@ interface EarlierMoment extends FoundMoment {
 
 type Analyzed<Moment> = Moment & { analyzedText: AnalyzedText }
 
-/** Something that could get a thread, and the current moments that mention it. */
+/** A possible new thread, and the current moments that mention it. */
 interface MentionedCandidate {
   candidate: ThreadCandidate
   currentMoments: CurrentMoment[]
@@ -82,7 +82,10 @@ function findMentionedCandidates({ existing_threads, current_moments }: Question
     .filter(({ currentMoments }) => currentMoments.length > 0)
 }
 
-/** Creates a search for each candidate that is only mentioned on one day. */
+/**
+ * Creates a search for each possible thread that is mentioned on only one day. A mention on another day would justify
+ * the thread.
+ */
 function createSearches(candidates: MentionedCandidate[]): ChatToolCall[] {
   return candidates
     .filter(({ currentMoments }) => countEntries(currentMoments) === 1)

@@ -102,8 +102,8 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   const words = findSubjectWords(question)
   const { matchedWords, moments } = findBestMatches(words, found)
   if (matchedWords > 0 || (words.length === 0 && found.length > 0)) {
-    // If a later or an earlier moment may still exist, the answer isn't certain. This happens when a reply has used up
-    // its searches.
+    // The answer isn't certain if a part of the journal still has to be searched. This happens when a reply has reached
+    // its maximum number of searches.
     const isCertain = matchedWords === words.length && !findRemainingPeriod(results, question)
     const opening = isCertain ? phrases.foundInJournal : phrases.closestMatches
     return listSources(sortForQuestion(moments, question), question, language, opening)
@@ -142,8 +142,8 @@ function findBestMatches(words: string[], moments: Source[]): { matchedWords: nu
 }
 
 /**
- * For a question about the first or the last time, returns the period in which an even earlier or later moment may
- * exist. Returns null if the search is complete. It has to be repeated, because it returns only the best matches.
+ * Returns the period that still has to be searched to answer "When did I first …?" or "When did I last …?", or null if
+ * there is none. A search returns only the best matches, so it may have missed an earlier or later moment.
  */
 function findRemainingPeriod(results: ToolResults, question: string): Partial<Period> | null {
   const best = findBestMatches(findSubjectWords(question), foundMoments(results))
@@ -160,7 +160,7 @@ function findRemainingPeriod(results: ToolResults, question: string): Partial<Pe
 const momentText = ({ name, summary, related_threads = [] }: Source) =>
   [name, summary, ...related_threads.map((thread) => thread.name)].filter(Boolean).join('\n')
 
-/** Counts the words that a text contains. Another word for the same topic counts, too: "ran" for "run". */
+/** Counts how many of the given words occur in a text. Another word for the same topic counts, too: "ran" for "run". */
 function countMatches(words: string[], text: AnalyzedText): number {
   const matches = words.filter((word) => {
     const { topics } = analyzeText(word)

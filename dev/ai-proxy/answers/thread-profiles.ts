@@ -32,8 +32,8 @@ interface NewMoment {
 
 const MAX_MOMENT_LINES = 3
 /**
- * Maximum length of a line in bytes. A profile has four lines and may have 500 tokens. A token has at least one byte,
- * so the tokens don't have to be counted.
+ * Maximum length of a line in bytes. The four lines of a profile then have less than 500 bytes in total, and therefore
+ * never more than the 500 tokens that are allowed.
  */
 const MAX_LINE_BYTES = 130
 const MAX_FIRST_LINE_BYTES = MAX_LINE_BYTES - 25
@@ -84,10 +84,7 @@ function writeFirstLine({ name, type, current_summary }: ProfiledThread, newMome
   return threadProfile(capitalize(name), relation ? yourRelation(relation) : (threadTypes[type] ?? ''), since)
 }
 
-/**
- * Returns a line with the date of a moment and what it says about the thread. The moment may also be about other
- * things.
- */
+/** Returns a line with the date of a moment and its sentences about the thread. */
 function writeMomentLine({ name, type }: Thread, moment: NewMoment): string {
   const { date, content, summary } = moment
   if (!content) return truncateToBytes(`${date}: ${summary || moment.name}`, MAX_LINE_BYTES)

@@ -3,7 +3,6 @@ import type { ChatMessage } from '#services/ai/chat-types.ts'
 /** The results of each tool by its name, oldest first. */
 export type ToolResults = Map<string, unknown[]>
 
-/** Returns the results of all tools that were called in these messages. */
 export function toolResults(messages: ChatMessage[]): ToolResults {
   const toolNames = new Map<string, string>()
   const results: ToolResults = new Map()

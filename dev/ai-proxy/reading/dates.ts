@@ -46,7 +46,6 @@ const DATES = [
   /(?<!\d)(?<day>\d{1,2})\. ?(?<monthNumber>1[0-2]|0?[1-9])\.(?: ?(?<year>\d{4}))?(?! ?\d)/,
 ]
 
-/** Returns the day that a question asks about, or null if it asks about none. */
 export function findDay(question: string, today: DayKey): DayKey | null {
   const [dayKey] = question.match(/\d{4}-\d\d-\d\d/) ?? []
   return dayKey ?? findRelativeDay(question, today) ?? findDate(question, today) ?? findWeekday(question, today)
@@ -100,7 +99,6 @@ export interface Period {
   to: DayKey
 }
 
-/** Returns the period that a question asks about, or null if it asks about none. */
 export const findPeriod = (question: string, today: DayKey): Period | null =>
   findRelativePeriod(question, today) ?? findMonth(question, today) ?? findWeek(question, today) ?? findYear(question)
 

@@ -46,13 +46,19 @@ export function adaptNameToSentence(name: string, content: string): string {
   return keepsCapital ? name : uncapitalize(name)
 }
 
-/** All German nouns have a capital letter. Common words such as "mit", and words in lower case in the text, are none. */
+/**
+ * Returns whether a capitalised German word is a noun. All German nouns are capitalised, so a word that the text also
+ * contains in lower case isn't a noun. Common words such as "mit" aren't nouns, either.
+ */
 function isGermanNoun(word: string, text: string): boolean {
   const lowerCase = word.toLowerCase()
   return !labelRules.de.neverAtEnd.has(lowerCase) && !text.includes(` ${lowerCase} `)
 }
 
-/** Returns whether a text has a word with a capital letter in the middle of a sentence. "Theo" doesn't contain "The". */
+/**
+ * Returns whether a capitalised word also occurs in the middle of a sentence. Only whole words count: "Theo" doesn't
+ * contain "The".
+ */
 function isCapitalizedWithinSentence(word: string, text: string): boolean {
   const spaceBefore = text.indexOf(` ${word}`)
   const characterBefore = text[spaceBefore - 1] ?? ''

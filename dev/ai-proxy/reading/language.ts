@@ -12,7 +12,6 @@ for (const [language, list] of Object.entries({ ...commonWords, en: `${commonWor
   }
 }
 
-/** Returns the language in which most of a text is written. */
 export function detectLanguage(text: string): Language {
   const sample = text.slice(0, 3000)
   const chineseCharacters = sample.match(/\p{Script=Han}/gu)?.length ?? 0
@@ -22,7 +21,7 @@ export function detectLanguage(text: string): Language {
   const highest = Math.max(en, de, fr)
   const highestOfOthers = Math.max(0, ...Object.values(others))
   // Languages share many short words. If another language has as many matches, the text is probably written in that
-  // one.
+  // language.
   if (highest <= highestOfOthers) return 'other'
   if (highest === en) return 'en'
   return highest === de ? 'de' : 'fr'

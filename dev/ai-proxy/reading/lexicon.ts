@@ -24,7 +24,7 @@ export class Lexicon<Label> {
   readonly #labelsByPhrase = new Map<string, Label[]>()
   readonly #labelsByPrefix = new Map<string, Label[]>()
   readonly #labelsBySuffix = new Map<string, Label[]>()
-  /** The beginnings of all phrases. The search stops as soon as no phrase can follow. */
+  /** The beginnings of all phrases. A search for a longer phrase stops when no phrase begins with the words so far. */
   readonly #phraseStarts = new Set<string>()
 
   constructor(lists: Iterable<readonly [Label, string]>) {
@@ -48,7 +48,6 @@ export class Lexicon<Label> {
     }
   }
 
-  /** Yields each match with the index of its first word. */
   *find(words: string[]): Generator<{ label: Label; wordIndex: number; found: string }> {
     for (let wordIndex = 0; wordIndex < words.length; wordIndex++) {
       const { labels, length } = this.#findLongestAt(words, wordIndex)

@@ -14,7 +14,7 @@ export function describeMoment(markdown: string): { name: string; summary: strin
   const lines = markdown.split('\n').filter((line) => line.trim())
   const firstTextLine = lines.findIndex((line) => !isHeading(line))
   const headings = firstTextLine < 0 ? lines : lines.slice(0, firstTextLine)
-  // If there is a title and a heading, the heading describes the text below it.
+  // Use the last heading, because it describes the text below it. A heading above it is only a title.
   const heading = markdownToText(headings.at(-1) ?? '')
   const sentences = splitLinesIntoSentences(lines.filter((line) => !isHeading(line)))
   if (sentences.length === 0) sentences.push(heading || markdownToText(markdown) || '…')
@@ -66,7 +66,6 @@ function selectSummarySentences(sentences: string[], nameIndex: number): string 
   return addSentence(summary, outcome)
 }
 
-/** Adds a sentence to a summary, unless the summary would become too long. */
 function addSentence(summary: string, sentence = ''): string {
   const isTooLong = summary.length + sentence.length >= MAX_SUMMARY_LENGTH
   return sentence && !isTooLong ? joinSentences([summary, sentence]) : summary
@@ -119,7 +118,6 @@ export function toSecondPerson(text: string): string {
   return sentences.join(' ')
 }
 
-/** Applies replacements to a text, but not to the quotations in it. */
 function replaceOutsideQuotations(text: string, replacements: Replacement[]): string {
   const quotations = text.match(QUOTATION) ?? []
   let result = ''

@@ -12,7 +12,8 @@ const MAX_LABEL_LENGTH = 60
 const MAX_CHINESE_CHARACTERS = 14
 const MAX_NAME_LENGTH = 90
 /**
- * Only this many characters of a sentence are read. In a text without full stops, the rest can't matter for the name.
+ * Only this many characters of a sentence are searched for a name. A text without full stops is a single long sentence,
+ * and its beginning is enough.
  */
 const MAX_SENTENCE_LENGTH = 300
 /** Only this many sentences are searched for a name. The first ones usually say what a moment is about. */
@@ -75,9 +76,11 @@ function isOnlyDateOrTime(text: string): boolean {
 const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a)'
 /** Matches "and" or its translation, but not after the first word of a sentence: "Ben and I", "My sister and I". */
 const AND = `(?<!^(?:${MY} )?\\p{L}+) (?:and|und|et) `
-/** Match the "and" in "with Tom and went home" and in "soup and Ben slept", but not in "with Tom and his sister". */
+/** Match an "and" that begins another clause, but not the one in "I ate with Tom and his sister". */
 const AND_BETWEEN_CLAUSES = [
+  // Matches in "I ate soup and Ben slept".
   `(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+)${AND}`,
+  // Matches in "I ate with Tom and went home".
   `${AND}(?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )`,
 ]
 /**
@@ -108,7 +111,7 @@ function splitIntoClauses(sentence: string): string[] {
 const isListOfWords = (sentence: string) =>
   sentence.length < 40 && !sentence.includes('，') && sentence.split(', ').every((item) => item.split(' ').length <= 2)
 
-/** Joins the first items of a list to a label. Leaves out times and text in brackets. */
+/** Creates a label from the first items of a list. Leaves out times and text in brackets. */
 function createListLabel(items: string[]): string {
   const [firstItem = '', ...otherItems] = items
     .map((item) => item.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').replace(/^[\s,]+|\s+$/g, ''))
@@ -199,7 +202,7 @@ const mentionsPerson = (text: string) =>
 
 const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
 
-/** Matches "today" within a label. It isn't needed, because the date is shown next to the name. */
+/** Matches "today" within a label. The word is removed, because the date is shown next to the label. */
 const TODAY = / (?:today|tonight|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
 
 /**

@@ -33,7 +33,7 @@ export function splitIntoMoments(units: TextUnit[]): TextUnit[][] {
   return moments
 }
 
-/** Joins units to Markdown again. */
+/** Joins units with the spaces and line breaks that were probably between them in the entry. */
 export const joinTextUnits = (units: TextUnit[]) =>
   units.map((unit, index) => separatorBetween(units[index - 1], unit) + unit.text).join('')
 
@@ -101,7 +101,7 @@ function describesEvent({ text }: TextUnit): boolean {
   return startsWithDiaryVerb(plainText) || topics.size > 0 || findPeople(text).length > 0
 }
 
-/** A shorter paragraph belongs to the one before it, unless it has a topic or a person of its own. */
+/** A paragraph with fewer words belongs to the moment before it, unless it mentions a topic or a person. */
 const MIN_PARAGRAPH_WORDS = 12
 
 /**

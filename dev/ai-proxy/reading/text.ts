@@ -18,7 +18,6 @@ const BEFORE_GERMAN_ORDINAL = [
  */
 const GERMAN_ORDINAL = new RegExp(`(?<!\\p{L})(?:${BEFORE_GERMAN_ORDINAL}) \\d{1,2}\\.$`, 'u')
 
-/** Matches a text in which something follows after the end of a sentence. */
 const HAS_SECOND_SENTENCE = /[.!?…。！？\n]["”»」)]*\s*[^\s.!?…。！？"”»」)]/
 
 /** Splits a text into sentences, but not within quotations or after German ordinal numbers such as "3." */

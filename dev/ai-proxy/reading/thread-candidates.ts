@@ -16,7 +16,6 @@ export interface ThreadCandidate {
   /** Whether the text itself shows that this is more than a single event, as in "my sister Ana" and "piano lesson". */
   isLasting: boolean
   isMentionedIn: (text: AnalyzedText) => boolean
-  /** The words to search the journal for. */
   searchQuery: string
 }
 

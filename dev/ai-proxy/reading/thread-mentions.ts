@@ -43,8 +43,9 @@ const isChinese = (text: string) => /\p{Script=Han}/u.test(text)
 const isIgnoredPart = (namePart: string) => IGNORED_WORDS.has(namePart.replace('.', '').toLowerCase())
 
 /**
- * Returns whether a text contains a person's name. "Will" and "Rose" are also ordinary words, so a name needs its
- * capital letter unless it is in the list of first names. "Annas" counts as "Anna".
+ * Returns whether a text contains a person's name. Common first names also match in lower case, and with the "s" of a
+ * German genitive ("Annas"). Other names, such as "Will", need their capital letter, because they may also be ordinary
+ * words.
  */
 function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: string): boolean {
   if (isFirstName(name)) {

@@ -8,7 +8,10 @@ const OTHER_TRANSPORT = new Set(
 )
 const runningTopic = topicLexicon.labelsIn('running').values().next().value
 
-/** Yields the topics of a text, each with the words that mention it. */
+/**
+ * Yields the topics of a text. A distance such as "5 km" counts as running, unless the text mentions another way to
+ * travel.
+ */
 export function* findTopics(words: string[]): Generator<{ topic: Topic; found: string }> {
   for (const { label, found } of topicLexicon.find(words)) {
     const isRun = label === distanceTopic && !words.some((word) => OTHER_TRANSPORT.has(word))

@@ -16,8 +16,8 @@ export function parseTruncatedJson<Value extends object>(text: string): Partial<
 }
 
 /**
- * Adds the missing quotation marks and brackets at the end of truncated JSON, with or without the value in which the
- * text was cut off. With this value, the result may still be invalid.
+ * Closes the open strings and brackets of truncated JSON. Returns one version with the value that was cut off, which
+ * may still be invalid, and one version without it.
  */
 function closeTruncatedJson(text: string): { withLastValue: string; withoutLastValue: string } {
   let missingBrackets = ''

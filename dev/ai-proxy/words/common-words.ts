@@ -1,7 +1,7 @@
 /**
  * The most common words of each language, which show in what language a text is written. The list also contains
- * languages that this service can't analyse, so that they aren't taken for one of the others: "i" means "and" in Polish
- * and "the" in Italian.
+ * languages that this service can't analyse. Otherwise a Polish text could be taken for English, because "i" means
+ * "and" in Polish.
  */
 export const commonWords = {
   en: `i me my we in the and with is was it had of to she he for at that this not but so am are were be been have has him her they them his our your
@@ -29,8 +29,8 @@ export const commonWords = {
 }
 
 /**
- * The common words of all languages that this service can't analyse. In these languages, a label can't end with one of
- * them.
+ * The common words of all languages that this service can't analyse. A label in these languages can't end with such a
+ * word.
  */
 export const commonWordsOfOtherLanguages = Object.entries(commonWords)
   .filter(([language]) => !['en', 'de', 'fr'].includes(language))

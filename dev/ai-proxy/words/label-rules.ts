@@ -8,7 +8,7 @@ export interface LabelRules {
   openers: RegExp
   /** Matches an event such as "birthday". The groups `textBefore` and `peopleAndPlace` contain the text around it. */
   event: RegExp
-  /** Matches text after which "run" and "call" are verbs and no events, such as "had to". */
+  /** Matches words such as "had to". After them, "run" and "call" are verbs and not events. */
   beforeVerb: RegExp
   /** Words that can't be part of an event's name, such as "a", "had" and "with". */
   neverBeforeEvent: Set<string>
@@ -18,7 +18,6 @@ export interface LabelRules {
   neverAtEnd: Set<string>
 }
 
-/** Matches nothing. */
 const NOTHING = /(?!)/
 
 const toSet = (words: string) => new Set(words.split(/\s+/))
@@ -33,8 +32,8 @@ interface EventWords {
   prepositions: string
   articles: string
   /**
-   * Matches people or a place, such as "old colleagues". It must match all of their words, because half of them would
-   * make no sense.
+   * Matches people or a place, such as "old colleagues". It must match the whole phrase, because "dinner with old"
+   * would make no sense.
    */
   companions: string
 }
@@ -74,7 +73,6 @@ function createEnglishCompanions(): string {
 
 const english: LabelRules = {
   openers: createStartPattern(
-    // Matches "So", "Finally" and "Yesterday".
     '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today(?! was)|tonight|yesterday),? ',
     // Matches "In the evening" and "At work".
     "(?:this|in the|on \\w+) (?:morning|afternoon|evening|night),? |at (?:noon|night|lunch|last|home|work|\\w+ o'clock|\\w+(?= (?:i|we)\\b)),? ",
@@ -125,7 +123,6 @@ const german: LabelRules = {
     // Matches "Hatte meinen".
     '(?:hatten?|habe|haben|war(?:en)?) (?:(?:eine?|meine?)[mnr]? |(?:den|die|das) (?!ganze))?',
     '(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
-    // Matches "Schon wieder" and "Den ganzen Tag".
     '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
     'eine?[mnr]? ',
   ),
