@@ -1,6 +1,6 @@
 /**
- * Cleans up pulled days once the pull is complete: gives merged days the images that their text shows, and deletes
- * analyses that belong to an earlier text. The table `joined_days` contains the days that still need this.
+ * Cleans up pulled days after a complete pull: gives merged days the images that their text shows, and deletes analyses
+ * that belong to an earlier text. The table `joined_days` contains the days that still need this.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -58,8 +58,8 @@ function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
 }
 
 /**
- * Returns whether the analysis of a merged day belongs to an earlier text. If this device has started an analysis of the
- * current text, its row isn't synced yet. A synced one comes from another device.
+ * Returns whether the analysis of a merged day has to be deleted, because it belongs to an earlier text. An analysis of
+ * the current text can only have been started on this device, so its row isn't synced yet.
  */
 function isAnalysisOutdated({ id, is_finished }: EntryRow): boolean {
   return !is_finished || hasSyncedAnalysis(id)
@@ -72,8 +72,8 @@ function hasSyncedAnalysis(entryId: string): boolean {
 }
 
 /**
- * Returns whether a deleted day still has an analysis or moments. Another device may have found them before it pulled the
- * deletion of the day.
+ * Returns whether a deleted day still has an analysis or moments. Another device may have found them before it pulled
+ * the deletion of the day.
  */
 function hasAnalysisOrMoments(entryId: string): boolean {
   const results = getDatabase().prepare(`

@@ -1,7 +1,7 @@
 /**
  * Two devices can each create a row for the same thing, such as the entry of a day, the settings or a pin. The device
  * that syncs later then gives its own row the id of the backend's row. It doesn't change the id on the backend: other
- * devices may already have that row, and could no longer push it.
+ * devices may already have that row, and could no longer push their changes to it.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -31,7 +31,7 @@ export function findDuplicateId(table: SyncedTable, row: Record<string, unknown>
 
 /** Changes the id of a row, and every reference to it. Call this inside a transaction. */
 export function changeRowId(table: SyncedTable, oldId: string, newId: string): void {
-  // SQLite checks the references only at the end of the transaction. Until then, some still have the old id.
+  // Let SQLite check the references only at the end of the transaction. Until then, some of them still have the old id.
   getDatabase().pragma('defer_foreign_keys = on')
   getDatabase().prepare(`update ${table} set id = ? where id = ?`).run(newId, oldId)
   if (table === 'entries') logNewEntryId(oldId, newId)

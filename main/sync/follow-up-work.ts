@@ -26,7 +26,8 @@ export function noteFollowUpWork(table: SyncedTable, pulledIds: string[]): void 
 /** Call this after all tables have been pulled, and before the first row is pushed. */
 export async function doFollowUpWork(results: TablePullResult[]): Promise<void> {
   const relations = results.find(({ table }) => table === 'relations')
-  if (relations?.status === 'success' && relations.waiting === 0) deleteOrphanedThreadsAfterPull()
+  const haveAllRelationsArrived = relations?.status === 'success' && relations.waiting === 0
+  if (haveAllRelationsArrived) deleteOrphanedThreadsAfterPull()
   if (!hasPulledAnalysisTables(results)) return
   await cleanUpPulledDays()
   notifyAboutFinishedEntries()
@@ -37,7 +38,7 @@ function markRelationsAsAwaited() {
   getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
 }
 
-/** Returns whether relations were awaited until now. */
+/** Call this when all relations have been pulled. Returns false if none were awaited. */
 function clearRelationsAwaited(): boolean {
   const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
   return changes > 0
@@ -66,8 +67,8 @@ function getThreadsWithDeletedRelations(): string[] {
 }
 
 /**
- * Notifies the analysis of the finished days that were pulled. Leaves out days that already have an analysis, because a
- * new device pulls years of them at once.
+ * Tells the analysis which finished days were pulled. Leaves out days that are already analysed, because a new device
+ * pulls years of them at once.
  */
 function notifyAboutFinishedEntries() {
   const pendingIds = getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)

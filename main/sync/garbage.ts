@@ -1,6 +1,6 @@
 /**
  * Deletes rows permanently from this device:
- * - old tombstones that no other device needs any more;
+ * - tombstones (soft-deleted rows) that no device needs any more;
  * - rows that other devices have deleted while this device was offline, if the backend has already removed their
  *   tombstones.
  *
@@ -8,7 +8,7 @@
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import { type LocalSyncRecord, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
+import { EPOCH_BEFORE_ALL_ROWS, type LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime, tombstone } from '../db-ops/records.ts'
@@ -19,8 +19,8 @@ import { requireSyncTable } from './sync-store.ts'
 type IdAndDeletion = Pick<LocalSyncRecord, 'id' | 'deleted_at'>
 
 /**
- * Tombstones to delete in one call, so that the main process can respond to the window between two calls. There can be
- * a hundred thousand of them, after ten years were analysed again.
+ * Tombstones to delete in one call. There are a hundred thousand after the analysis of ten years was repeated, and
+ * deleting all of them at once would block the window.
  */
 const GC_BATCH_SIZE = 200
 
@@ -74,8 +74,8 @@ export function listSyncedRows(table: SyncedTable, afterId: string | null, limit
 
 /**
  * Handles synced rows that the backend doesn't have:
- * - Rows from before the epoch were deleted on another device. They are deleted on this device, too, unless another row
- *   still refers to them.
+ * - Rows from before the epoch were deleted on another device, and the backend has already removed them. They are
+ *   deleted on this device, too, unless another row still refers to them.
  * - All others were lost by the backend. They become dirty, so that they are pushed again.
  */
 export function deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void {
@@ -97,7 +97,7 @@ function deleteRowsFromBeforeEpoch(table: SyncedTable, ids: string[], gcEpoch: s
     .run({ ids: JSON.stringify(ids), gcEpoch })
 }
 
-/** Returns the ids of the rows that were synced before. */
+/** Returns the ids of the rows that have become dirty. */
 function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
   return getDatabase()
     .prepare<[object], string>(`
@@ -108,9 +108,9 @@ function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
 }
 
 /**
- * Removes the texts that this device and the backend had in common, because the backend has lost these days. A trigger
- * has just stored them, when the days became dirty. If they were kept, a merge with another device's version would
- * treat their text as deleted by that device.
+ * Removes the last texts that this device and the backend had in common, because the backend has lost these days. A
+ * trigger has stored the texts when the days became dirty. With them, the next merge would treat all text as deleted on
+ * another device.
  */
 function forgetCommonTexts(entryIds: string[]) {
   getDatabase()
@@ -119,9 +119,9 @@ function forgetCommonTexts(entryIds: string[]) {
 }
 
 /**
- * Handles a row that can't be pushed because the backend doesn't have its parent, which is the row that it refers to:
- * - If the parent is deleted on this device, nobody can reach the row any more, so it is deleted as well.
- * - Otherwise the backend has lost the parent, and it is pushed again.
+ * Handles a row that can't be pushed, because the backend doesn't have its parent (the row that it refers to):
+ * - If the parent is deleted on this device, the row can't be reached any more, so it is deleted, too.
+ * - Otherwise the backend has lost the parent. The parent becomes dirty, so that it is pushed again.
  *
  * Returns false if this device has no parent for the row either.
  */
@@ -136,7 +136,7 @@ export function deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): bo
         tombstone(table, [id], nextWriteTime())
         return
       }
-      deleteOrMarkAsDirty(foreignKey.parent, [parent.id], NO_GC_EPOCH)
+      deleteOrMarkAsDirty(foreignKey.parent, [parent.id], EPOCH_BEFORE_ALL_ROWS)
     }
   })()
   notifyChangeLogsWritten()

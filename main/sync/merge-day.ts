@@ -13,21 +13,21 @@ import { nextWriteTime, updateRow } from '../db-ops/records.ts'
 import { recordTimestampChange } from '../db-ops/row-versions.ts'
 import { scheduleDayCleanup } from './day-cleanup.ts'
 
-/** The parts of a day that a merge decides on. A deleted day has no blocks. */
-interface DayVersion {
+/** One version of a day. `blocks` is its text, and is empty if the day is deleted. */
+interface DayVersion extends Pick<EntryRow, 'is_finished' | 'updated_at' | 'deleted_at'> {
   blocks: EntryBlock[]
-  is_finished: boolean
-  deleted_at: string | null
 }
 
 /** Returns null if the text can't be read. */
-function readDayVersion({ content, is_finished, deleted_at }: EntryRow): DayVersion | null {
+function readDayVersion({ content, is_finished, updated_at, deleted_at }: EntryRow): DayVersion | null {
   const blocks = deleted_at === null ? parseEntryBlocks(content) : []
-  return blocks && { blocks, is_finished, deleted_at }
+  if (!blocks) return null
+  return { blocks, is_finished, updated_at, deleted_at }
 }
 
 const hasSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
 
+/** Compares everything except the times. */
 const isSameVersion = (a: DayVersion, b: DayVersion) =>
   hasSameText(a.blocks, b.blocks) &&
   a.is_finished === b.is_finished &&
@@ -44,32 +44,34 @@ export function mergeDay(localRow: EntryRow, pulledRow: EntryRow): boolean {
   const pulled = readDayVersion(pulledRow)
   if (!local) return false
 
-  const merged = pulled ? mergeVersions(localRow, local, pulledRow, pulled) : local
+  const merged = pulled ? mergeVersions(id, local, pulled) : local
   const isLocalUnchanged = isSameVersion(merged, local)
-  if (pulled && isSameVersion(merged, pulled)) {
-    if (isLocalUnchanged) recordTimestampChange(id, localRow.updated_at, pulledRow.updated_at)
+  const isPulledUnchanged = pulled !== null && isSameVersion(merged, pulled)
+  if (isPulledUnchanged) {
+    if (isLocalUnchanged) recordTimestampChange(id, local.updated_at, pulled.updated_at)
     return false
   }
   const now = nextWriteTime(pulledRow.updated_at)
   storeMergedVersion(id, merged, now)
-  if (isLocalUnchanged) recordTimestampChange(id, localRow.updated_at, now)
+  if (isLocalUnchanged) recordTimestampChange(id, local.updated_at, now)
   storeCommonText(id, pulled?.blocks ?? null)
   scheduleDayCleanup(id)
   return true
 }
 
-function mergeVersions(localRow: EntryRow, local: DayVersion, pulledRow: EntryRow, pulled: DayVersion): DayVersion {
-  const isLocalLater = Date.parse(localRow.updated_at) > Date.parse(pulledRow.updated_at)
+function mergeVersions(entryId: string, local: DayVersion, pulled: DayVersion): DayVersion {
+  const isLocalLater = Date.parse(local.updated_at) > Date.parse(pulled.updated_at)
   const [later, earlier] = isLocalLater ? [local, pulled] : [pulled, local]
   const blocks = hasSameText(local.blocks, pulled.blocks)
     ? local.blocks
-    : mergeTexts(findCommonText(localRow.id, pulled.blocks), later.blocks, earlier.blocks)
+    : mergeTexts(findCommonText(entryId, pulled.blocks), later.blocks, earlier.blocks)
   const isEmpty = isContentEmpty(JSON.stringify(blocks))
   return {
     blocks,
     // If the merge has changed the text, the user has to finish the day again.
     is_finished: later.is_finished && hasSameText(blocks, later.blocks),
-    // If either device has added text, the day is restored.
+    updated_at: later.updated_at,
+    // If any text is left, the day is restored.
     deleted_at: isEmpty ? (later.deleted_at ?? earlier.deleted_at) : null,
   }
 }
@@ -77,7 +79,8 @@ function mergeVersions(localRow: EntryRow, local: DayVersion, pulledRow: EntryRo
 function storeMergedVersion(id: string, { blocks, is_finished, deleted_at }: DayVersion, now: string) {
   const text = JSON.stringify(blocks)
   const content = isContentEmpty(text) ? null : text
-  // This type requires every column that a merge can change. If a column is added to the table, the compiler asks for it.
+  // This type requires every column that a merge can change. If a column is added to the table, the compiler asks for
+  // it.
   const columns: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
     content,
     word_count: countWords(content),
@@ -100,8 +103,8 @@ function findCommonText(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock
     .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
     .get(entryId)
   if (!day) return null
-  // The backend may have stored the last push of this device although its confirmation was lost. The pulled text is then
-  // the one that was pushed.
+  // The backend may have stored the last push of this device although its confirmation was lost. The pulled text is
+  // then the one that was pushed.
   const pushedBlocks = day.pushed_text ? parseEntryBlocks(day.pushed_text) : null
   const hasPushArrived = pushedBlocks !== null && hasSameText(pushedBlocks, pulledBlocks)
   return hasPushArrived ? pulledBlocks : parseEntryBlocks(day.common_text)

@@ -36,14 +36,13 @@ type MergeResult = 'applied' | 'unchanged' | 'waiting'
 export function mergeRecord(table: SyncedTable, record: PulledRecord): MergeResult {
   const { row } = record
   const current = findRow(table, row.id)
-  const isOwnPush = current?.updated_at === row.updated_at
-  if (isOwnPush) return 'unchanged'
+  const isKnownVersion = current?.updated_at === row.updated_at
+  if (isKnownVersion) return 'unchanged'
   if (findMissingParents(table, row).length > 0) return 'waiting'
 
   const duplicateId = findDuplicateId(table, row)
   if (current) return mergeIntoLocalRow(table, current, record, duplicateId)
-  const duplicate = duplicateId && adoptPulledId(table, duplicateId, row)
-  if (duplicate) mergeIntoLocalRow(table, duplicate, record, null)
+  if (duplicateId) mergeIntoDuplicate(table, duplicateId, record)
   else insertPulledRow(table, record)
   return 'applied'
 }
@@ -56,7 +55,8 @@ function insertPulledRow(table: SyncedTable, { row, unreadable = [] }: PulledRec
 }
 
 /**
- * `duplicateId` is the id of another local row that stands for the same thing. It is deleted if the pulled row wins.
+ * `duplicateId` is the id of another local row that stands for the same thing. That row is deleted if the pulled one is
+ * stored.
  */
 function mergeIntoLocalRow(
   table: SyncedTable,
@@ -67,14 +67,17 @@ function mergeIntoLocalRow(
   const { row } = record
   const keptColumns = findKeptColumns(table, local, record)
   if (keptColumns.length > 0) {
-    replaceOtherColumns(table, record, keptColumns)
+    replaceLocalRowExcept(table, record, keptColumns)
     updateDependentRows(table, local, row)
     return 'applied'
   }
   if (hasUnsyncedChanges(local)) {
-    const isMergedDay = table === 'entries' && mergeDay(local as unknown as EntryRow, row as unknown as EntryRow)
-    if (isMergedDay) return 'applied'
-    if (table !== 'entries' && !shouldReplaceChanges(table, local, row)) return 'unchanged'
+    if (table === 'entries') {
+      const isMerged = mergeDay(local as unknown as EntryRow, row as unknown as EntryRow)
+      if (isMerged) return 'applied'
+    } else if (!shouldReplaceLocalChanges(table, local, row)) {
+      return 'unchanged'
+    }
   }
   if (duplicateId) tombstone(table, [duplicateId], nextWriteTime(row.updated_at))
   replaceLocalRow(table, local, record)
@@ -82,18 +85,37 @@ function mergeIntoLocalRow(
   return 'applied'
 }
 
+/**
+ * Merges a pulled row into a local one that stands for the same thing, but has another id. The local row gets the
+ * pulled id first. Only a local analysis is deleted, with everything that it has found: its id tells it apart from
+ * other attempts, so the id can't change.
+ */
+function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: PulledRecord) {
+  const { row } = record
+  if (table === 'entry_analysis') {
+    const entryId = String(row.entry_id)
+    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
+    insertPulledRow(table, record)
+    return
+  }
+  changeRowId(table, duplicateId, row.id)
+  if (table === 'settings') replaceDefaultSettings(row)
+  const local = findRow(table, row.id)
+  if (local) mergeIntoLocalRow(table, local, record, null)
+}
+
 const hasUnsyncedChanges = (local: LocalSyncRecord) => local.sync_status !== SYNC_STATUS.SYNCED
 
 function replaceLocalRow(table: SyncedTable, local: LocalSyncRecord, { row, unreadable = [] }: PulledRecord) {
   storePulledRow(table, row)
   rememberUnreadableFields(table, row.id, unreadable)
-  // If this device has changed the row, it may be doing the work on it. Then the work isn't left to another device.
+  // If this device has changed the row, it is probably working on it. So don't leave the work to another device.
   if (!hasUnsyncedChanges(local)) updateReservations(table, row)
   if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
 }
 
-/** Stores all columns of a pulled row except the kept ones. The local values of these are pushed again. */
-function replaceOtherColumns(table: SyncedTable, { row, unreadable = [] }: PulledRecord, keptColumns: string[]) {
+/** Stores a pulled row, but keeps the local values of some columns. These values are pushed again. */
+function replaceLocalRowExcept(table: SyncedTable, { row, unreadable = [] }: PulledRecord, keptColumns: string[]) {
   storePulledRow(table, row, { except: keptColumns })
   getDatabase()
     .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
@@ -163,21 +185,6 @@ function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
 }
 
 /**
- * Gives a local row the id of the pulled row that stands for the same thing, and returns the local row. An analysis is
- * deleted instead, with everything that it has found: its id tells it apart from other attempts, so it can't change.
- */
-function adoptPulledId(table: SyncedTable, localId: string, pulled: LocalSyncRecord): LocalSyncRecord | undefined {
-  if (table === 'entry_analysis') {
-    const entryId = String(pulled.entry_id)
-    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
-    return undefined
-  }
-  changeRowId(table, localId, pulled.id)
-  if (table === 'settings') replaceDefaultSettings(pulled)
-  return findRow(table, pulled.id)
-}
-
-/**
  * Replaces the local settings that still have their default values by the pulled ones. On a new device, the user may
  * change one setting before the first pull. That change must not reset the other settings on all devices.
  */
@@ -191,17 +198,22 @@ function replaceDefaultSettings(pulled: LocalSyncRecord) {
 }
 
 /** Returns whether a pulled row replaces a local one that has unsynced changes. */
-function shouldReplaceChanges(table: SyncedTable, local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
-  if (table === 'moment_embeddings' && pulled.vector && !local.vector && !local.deleted_at) return true
+function shouldReplaceLocalChanges(table: SyncedTable, local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
+  const isVectorMissing = table === 'moment_embeddings' && !local.vector && !local.deleted_at
+  if (isVectorMissing && pulled.vector) return true
   // A deleted analysis is never restored: the next attempt gets a new row.
   if (table === 'entry_analysis' && pulled.deleted_at) return true
-  if (isOwnUnconfirmedPush(pulled)) return hasSameValues(pulled, local)
+  if (isOwnUnconfirmedPush(pulled)) {
+    const hasChangedSincePush = !hasSameValues(pulled, local)
+    return !hasChangedSincePush
+  }
   return Date.parse(pulled.updated_at) > Date.parse(local.updated_at)
 }
 
 /**
- * Returns the columns that keep their local values, which are then pushed again: texts that this device can't decrypt
- * in the pulled row but still has itself, and a vector that the pulled row doesn't have yet.
+ * Returns the columns that keep their local values, which are then pushed again:
+ * - texts that this device has, but can't decrypt in the pulled row;
+ * - the vector of a moment, if the pulled row has none yet.
  */
 function findKeptColumns(
   table: SyncedTable,

@@ -16,8 +16,8 @@ import { mergeRecord } from './merge-record.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
 /**
- * Milliseconds for which pulled rows are merged before other work gets its turn. Committing them can take four times as
- * long again, and a keystroke has to wait for both.
+ * Milliseconds to merge pulled rows before they are committed and other work gets its turn. The commit can take four
+ * times as long, and a keystroke has to wait for both.
  */
 const TURN_MS = 6
 
@@ -31,7 +31,7 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
   const remaining = [...records]
   while (remaining.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const mergeSomeRecords = getDatabase().transaction(() => mergeForOneTurn(table, remaining, result))
+    const mergeSomeRecords = getDatabase().transaction(() => mergeUntilTurnEnds(table, remaining, result))
     const { appliedIds, staleMonths } = withoutWaitingForDisk(mergeSomeRecords)
     if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
     if (appliedIds.length > 0) notifyChangeLogsWritten()
@@ -43,7 +43,7 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
 }
 
 /** Merges records until `TURN_MS` have passed. Removes them from `remaining`, and adds their results to `result`. */
-function mergeForOneTurn(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
+function mergeUntilTurnEnds(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
   const turnEnd = performance.now() + TURN_MS
   const appliedIds: string[] = []
   const staleDays: DayKey[] = []

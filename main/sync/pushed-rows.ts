@@ -34,7 +34,7 @@ export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
   return pushed !== undefined && hasSameValues(pulled, pushed)
 }
 
-/** Compares the columns of the pulled row, except its time. */
+/** Compares all columns that the pulled row has, except `updated_at`. */
 export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row: LocalSyncRecord): boolean {
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
@@ -57,7 +57,7 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
     const unreadableFields = getUnreadableFields(table, ids)
     const rows = dirtyRows.map((row) => omitUnreadableFields(fromStored(row), unreadableFields.get(row.id) ?? []))
     if (table === 'entries') rememberPushedTexts(ids)
-    else for (const row of rows) unconfirmedVersions.set(row.id, row)
+    else rememberPushedVersions(rows)
     return rows
   })()
 }
@@ -97,6 +97,14 @@ function rememberPushedTexts(entryIds: string[]) {
       where id in (select value from json_each(?))
       on conflict (entry_id) do update set pushed_text = excluded.pushed_text`)
     .run(JSON.stringify(entryIds))
+}
+
+/**
+ * Remembers rows that are being pushed until the backend confirms them. They can then be recognised when they are
+ * pulled.
+ */
+function rememberPushedVersions(rows: LocalSyncRecord[]) {
+  for (const row of rows) unconfirmedVersions.set(row.id, row)
 }
 
 /** Returns the fields that this device couldn't decrypt, by row id. */
@@ -151,8 +159,8 @@ export function markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowled
 }
 
 /**
- * Returns the time of a change that the user made during the push. If it isn't later than the backend's time, because
- * this device's clock is behind, it is moved to the next millisecond.
+ * Returns the time of a change that the user made during a push. If this device's clock is behind, that time can be
+ * earlier than the backend's. The result is then the first millisecond after the backend's time.
  */
 function ensureLaterThan(localTime: string, serverTime: string): string {
   const earliest = millisecondAfter(serverTime)

@@ -12,8 +12,8 @@ const log = createLogger('SyncManager')
 const SYNC_CRYPTO_VERSION = 2
 
 /**
- * Stores in the user cache that the journal update is complete. Returns a failed result if the update wasn't verified or
- * can't be stored.
+ * Stores in the user cache that the journal update is complete. Returns a failed result if the update wasn't verified
+ * or can't be stored.
  */
 export function saveVerifiedUpgrade(result: SyncResult, exitCode: number | null, userId: string): SyncResult {
   if (!result.success) return result

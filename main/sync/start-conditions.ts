@@ -18,8 +18,8 @@ export const isSyncPossible = ({ appState, capabilities }: AppStateSnapshot) =>
   capabilities.canUseSync && (appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING')
 
 /**
- * Returns whether sync is paused although the backend can be reached: because the user has postponed the journal update,
- * or has to sign in again. The window must not say that everything is synced then.
+ * Returns whether sync is paused although the backend can be reached: because the user has postponed the journal
+ * update, or has to sign in again. The window must not say that everything is synced then.
  */
 export function isSyncPaused({ appState, capabilities, availabilityReason }: AppStateSnapshot): boolean {
   if (availabilityReason !== 'ok') return false

@@ -77,7 +77,7 @@ export class SyncManager {
   #activeRun: SyncRun | null = null
   /** Whether the cycle has exchanged everything except images. */
   #areRowsDone = false
-  /** Called when the cycle has exchanged all rows. They get whether the analysis can start. */
+  /** Callbacks to call when the cycle has exchanged all rows. Their argument says whether the analysis can start. */
   #rowsDoneCallbacks: ((isReady: boolean) => void)[] = []
 
   // The last cycle
@@ -178,8 +178,7 @@ export class SyncManager {
   #requestCycleWhenDue() {
     this.#detectSleep()
     if (this.#activeRun || !this.#syncAvailable) return
-    // Use the absolute value, because the clock may have been set back. With a negative one, sync would pause for
-    // hours.
+    // The clock may have been set back since the last cycle. Without `Math.abs`, sync would then pause for hours.
     const msSinceLastSync = Math.abs(Date.now() - (this.#lastSyncCompletedAt?.getTime() ?? 0))
     if (msSinceLastSync >= this.#config.periodicIntervalMs) this.#requestCycle()
   }
@@ -195,7 +194,7 @@ export class SyncManager {
     this.#evaluateAndStartSync()
   }
 
-  /** Starts the requested cycle, unless something speaks against it. */
+  /** Starts a cycle if one is requested and nothing prevents it. */
   #evaluateAndStartSync() {
     const { appState, journalUpdate } = getAppState()
     const hasUpdateFailed = appState === 'APP_UPDATING' && journalUpdate.status === 'error'
@@ -382,8 +381,8 @@ export class SyncManager {
     if (!this.isExchangingRows() && this.#analysisSyncReady) return true
     const interruptionCount = this.#interruptionCount
     return new Promise((resolve) => {
-      // The first of these two calls decides: all rows are exchanged long before the cycle ends if there are many
-      // images.
+      // `resolve` is passed on twice, and its first call counts. A cycle with many images ends long after all rows are
+      // exchanged.
       this.#rowsDoneCallbacks.push(resolve)
       void this.#getNextResult().then((result) => {
         const wasInterrupted = this.#interruptionCount !== interruptionCount
@@ -392,7 +391,10 @@ export class SyncManager {
     })
   }
 
-  /** Does the same for writing a chapter. This needs all tables, even the chapters of other devices, but no images. */
+  /**
+   * Waits for a cycle if necessary. Returns whether chapters can be written. This needs all tables, even the chapters
+   * of other devices, but no images.
+   */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
     this.#detectSleep()
     if (!this.#syncAvailable) return false
@@ -406,7 +408,8 @@ export class SyncManager {
 
   /** Returns the result of the current cycle, or of a new one if the current one was interrupted. */
   async #getNextResult(): Promise<SyncResult> {
-    // Listeners of `onSyncCompleted` also get to this line, before `#activeCycle` is cleared.
+    // An interrupted cycle isn't enough, so wait for its end before starting another one. It may have ended already:
+    // its promise is still set while the listeners of `onSyncCompleted` are called.
     if (this.#activeCycle && this.#wasCycleInterrupted) await this.#activeCycle
     // A new cycle pushes all local changes, so it replaces the delayed one. A running cycle may have missed the latest.
     if (!this.#activeRun) clearTimeout(this.#debounceTimer)

@@ -5,7 +5,10 @@ import { columnExists, tableExists } from '../db/schema.ts'
 
 type UnsyncedCounts = Record<SyncedTable, number>
 
-/** Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then, to be safe. */
+/**
+ * Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then, since it may have
+ * some.
+ */
 export class UnsyncedStateUnreadableError extends Error {
   override name = 'UnsyncedStateUnreadableError'
 

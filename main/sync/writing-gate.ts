@@ -15,10 +15,10 @@ export class WritingGate {
   /** `onRecheck` is called when the user may have stopped typing. It has to check again whether a cycle can start. */
   constructor(readonly onRecheck: () => void) {}
 
-  /** Call this when the user is typing. `isCycleWanted` says whether a cycle is waiting for the end of it. */
-  noteActivity(isCycleWanted: boolean): void {
+  /** Call this when the user is typing. `isCycleWaiting` says whether a cycle has to start when the user stops. */
+  noteActivity(isCycleWaiting: boolean): void {
     this.#writingUntil = Math.max(this.#writingUntil, performance.now() + WRITE_ACTIVITY_TTL_MS)
-    if (isCycleWanted) this.#recheckLater()
+    if (isCycleWaiting) this.#recheckLater()
   }
 
   /** Returns whether a cycle has to wait, because the user is typing. If so, `onRecheck` is called later. */

@@ -155,14 +155,14 @@ export interface SyncCursor {
   gcEpoch?: string | null
 }
 
-/** Name of the row of `sync_state` that contains the garbage collection (GC) epoch. All other rows are cursors. */
+/** Name of the row of `sync_state` that contains the garbage collection (GC) epoch instead of a table's cursor. */
 export const GC_META_KEY = '__gc_epoch__'
 
 /**
- * Used as the GC epoch if rows that the backend doesn't have must not count as deleted. They are then pushed again,
- * because the backend must have lost them.
+ * Passed to `deleteOrMarkAsDirty` instead of the GC epoch, so that it deletes no rows. Use it if the backend must have
+ * lost the rows: all of them are then pushed again.
  */
-export const NO_GC_EPOCH = '0000-01-01T00:00:00.000Z'
+export const EPOCH_BEFORE_ALL_ROWS = '0000-01-01T00:00:00.000Z'
 
 /** The backend's confirmation that it has stored a pushed row. */
 export interface SyncAcknowledgement {
@@ -183,7 +183,8 @@ export interface SyncDatabase {
   updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string, lastRemoteId?: string): void
   setGcEpoch(gcEpoch: string): void
   /**
-   * Deletes some of the old tombstones, since deleting all at once would block the window. Returns whether to go on.
+   * Deletes some of the old tombstones, since deleting all at once would block the window. Returns whether there may be
+   * more.
    */
   garbageCollectLocal(gcEpoch: string): boolean
 

@@ -6,4 +6,5 @@ const MAX_BATCH_SIZES: Partial<Record<SyncedTable, number>> = { entries: 25, syn
  * Returns how many rows of a table to exchange with the main process in one request. Tables with long texts get less
  * than the usual number, because a large request would block the main process, and so the window.
  */
-export const getBatchSize = (table: SyncedTable, usual: number) => Math.min(usual, MAX_BATCH_SIZES[table] ?? usual)
+export const getBatchSize = (table: SyncedTable, usualSize: number) =>
+  Math.min(usualSize, MAX_BATCH_SIZES[table] ?? usualSize)

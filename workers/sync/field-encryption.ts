@@ -36,7 +36,7 @@ export function encryptRecordFields<Row extends IdentifiedRow>(table: SyncedTabl
   return encrypted as Row
 }
 
-/** Throws if the field can't be decrypted. An empty field was never encrypted, so it is returned as it is. */
+/** Returns the text of an encrypted field. Throws if it can't be decrypted. Empty fields were never encrypted. */
 export function decryptField(table: SyncedTable, row: IdentifiedRow, field: string, owner: JournalOwner): string {
   const value = row[field]
   if (typeof value !== 'string') throw new Error('[Crypto] Invalid encrypted field')

@@ -20,13 +20,16 @@ import type { SyncSession } from './session.ts'
 const log = createLogger('AttachmentBlobSync')
 
 export const IMAGES_AT_ONCE = 4
-/** How long one cycle transfers images. Then it ends, so that the next one can push what the user has written since. */
+/**
+ * How long one cycle transfers images. Then the cycle ends, so that the next one can push what the user has written
+ * since.
+ */
 const IMAGE_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
 /**
- * Returns whether this cycle can still transfer images. Its time for images begins with the first call. An update of the
- * journal transfers none, since the user is waiting for it.
+ * Returns whether this cycle can still transfer images. Its time for images begins with the first call. An update of
+ * the journal transfers none, since the user is waiting for it.
  */
 export function hasTimeForImages(session: SyncSession): boolean {
   session.imagesStartedAt ??= performance.now()
@@ -56,8 +59,8 @@ function assertFileMatchesRow({ dek }: SyncSession, { metadata }: ImageRow, enve
 /**
  * Downloads the images that are missing or damaged on this device. Returns whether there was time for all of them.
  *
- * Also uploads the files of images whose rows have just been pulled, if the backend doesn't have them: another device may
- * have restored a deleted image, but no longer have its file.
+ * Also uploads the files of images whose rows have just been pulled, if the backend doesn't have them: another device
+ * may have restored a deleted image, but no longer have its file.
  */
 export async function exchangeImages(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
@@ -67,18 +70,17 @@ export async function exchangeImages(session: SyncSession, pulledIds: Set<string
   let hadTimeForAll = true
   const failures: unknown[] = []
   await forEachInParallel(records, IMAGES_AT_ONCE, async (record) => {
-    const mustDownload = !intactFiles.has(getFileName(record.id))
-    const mustUpload = !mustDownload && pulledIds.has(record.id)
-    if (!mustDownload && !mustUpload) return
-    if (!hasTimeForImages(session)) {
-      if (mustDownload) hadTimeForAll = false
-      return
-    }
-    try {
-      await (mustDownload ? downloadImage(session, record) : uploadImage(session, record))
-    } catch (error) {
-      failures.push(error)
-      if (mustUpload) session.imagesToPushAgain.push(record.id)
+    const isMissing = !intactFiles.has(getFileName(record.id))
+    const mayNeedUpload = !isMissing && pulledIds.has(record.id)
+    if (isMissing && !hasTimeForImages(session)) {
+      hadTimeForAll = false
+    } else if (isMissing) {
+      await downloadImage(session, record).catch((error) => failures.push(error))
+    } else if (mayNeedUpload && hasTimeForImages(session)) {
+      await uploadImage(session, record).catch((error) => {
+        failures.push(error)
+        session.imagesToPushAgain.push(record.id)
+      })
     }
   })
   logFailures('Attachment files were not synchronised; core sync remains usable', failures)

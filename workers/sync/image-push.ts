@@ -1,7 +1,7 @@
 /**
- * Pushes images. The file of an image is uploaded before its row, so that every device that pulls the row finds the file.
- * The file of a deleted image is removed after its row was pushed. If one file can't be uploaded, only the row of this
- * image has to wait.
+ * Pushes images. The file of an image is uploaded before its row, so that every device that pulls the row finds the
+ * file. The file of a deleted image is removed after its row was pushed. If one file can't be uploaded, only the row of
+ * this image has to wait.
  */
 
 import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
@@ -10,9 +10,10 @@ import { hasTimeForImages, IMAGES_AT_ONCE, logFailures, requireStorageKey, uploa
 import type { SyncSession } from './session.ts'
 import type { TablePush } from './table-push.ts'
 
-/** `failures` can be empty although images are waiting: then only the time for images was over. */
-export interface PushedImages {
+interface PushedImages {
+  /** Whether some images were left to the next cycle, because their upload has failed or there was no time for it. */
   areImagesWaiting: boolean
+  /** The errors of failed uploads and deletions. */
   failures: unknown[]
 }
 

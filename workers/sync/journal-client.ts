@@ -36,7 +36,7 @@ export function createJournalClient(postRequest: (request: SyncDatabaseRequest) 
     })
   }
 
-  function handleAnswer(response: SyncDatabaseResponse): void {
+  function handleResponse(response: SyncDatabaseResponse): void {
     const { requestId } = response
     const request = pendingRequests.get(requestId)
     if (!request) {
@@ -55,5 +55,5 @@ export function createJournalClient(postRequest: (request: SyncDatabaseRequest) 
       return (...args: unknown[]) => sendRequest(method as keyof SyncDatabase, args)
     },
   })
-  return { journal, handleAnswer }
+  return { journal, handleAnswer: handleResponse }
 }

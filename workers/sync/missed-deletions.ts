@@ -1,14 +1,14 @@
 /**
- * The backend keeps deleted rows for some months, so that every device can pull the deletions. Its garbage collection (GC)
- * epoch says up to which time deleted rows may be gone. A device that was offline for longer has missed some deletions,
- * and has to find out itself which rows were deleted.
+ * The backend keeps deleted rows for some months, so that every device can pull the deletions. Its garbage collection
+ * (GC) epoch says up to which time deleted rows may be gone. A device that was offline for longer has missed some
+ * deletions, and has to find out itself which rows were deleted.
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
-import { GC_META_KEY, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
+import { EPOCH_BEFORE_ALL_ROWS, GC_META_KEY } from '#services/sync/worker-messages.ts'
 import { getPullResults, type PulledTable, pullAllTables, storeCursor } from './pull.ts'
 import type { SyncSession } from './session.ts'
 
@@ -95,16 +95,16 @@ const FEW_DAYS = 10
  * Returns the epoch for handling rows that the backend doesn't have: rows from before it count as deleted. This is
  * normally the backend's GC epoch.
  *
- * But if the backend has none of this journal's days, it may be empty or contain another journal. This device would then
- * delete all its days, so this throws. With only a few days, another device may really have deleted them all. They are
- * pushed again: a deleted day may return, but no day is lost.
+ * But if the backend has none of this journal's days, it may be empty or contain another journal. This device would
+ * then delete all its days, so this throws. With only a few days, another device may really have deleted them all. They
+ * are pushed again: a deleted day may return, but no day is lost.
  */
 async function getSafeDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const dayIds: string[] = []
   for await (const { id, deleted_at } of iterateSyncedRows(session, 'entries')) if (!deleted_at) dayIds.push(id)
   if (dayIds.length === 0) return gcEpoch
   if (await hasAnyDayOnBackend(session, dayIds)) return gcEpoch
-  if (dayIds.length < FEW_DAYS) return NO_GC_EPOCH
+  if (dayIds.length < FEW_DAYS) return EPOCH_BEFORE_ALL_ROWS
   throw new Error('The backend holds none of the days of this journal')
 }
 
@@ -120,7 +120,7 @@ async function hasAnyDayOnBackend({ client }: SyncSession, dayIds: string[]): Pr
 
 /** Marks synced rows as dirty, because the backend doesn't have them or their files. */
 export const markForPush = (session: SyncSession, table: SyncedTable, ids: string[]) =>
-  deleteOrMarkAsDirty(session, table, ids, NO_GC_EPOCH)
+  deleteOrMarkAsDirty(session, table, ids, EPOCH_BEFORE_ALL_ROWS)
 
 /** Deletes rows from before the epoch from this device, and marks the others as dirty. */
 async function deleteOrMarkAsDirty({ journal }: SyncSession, table: SyncedTable, ids: string[], gcEpoch: string) {
@@ -140,8 +140,8 @@ async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) 
 }
 
 /**
- * Deletes the tombstones from before the epoch from this device. Call this only after a successful cycle: the backend then
- * knows everything that was deleted on this device.
+ * Deletes the tombstones from before the epoch from this device. Call this only after a successful cycle: the backend
+ * then knows everything that was deleted on this device.
  */
 export async function removeOldDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {
   const { gcEpoch: completedEpoch } = await journal.getSyncCursor(GC_META_KEY)

@@ -181,7 +181,8 @@ async function storePage(session: SyncSession, table: SyncedTable, page: RemoteR
  */
 async function fetchMissingParents(session: SyncSession, missing: MissingRow[]): Promise<void> {
   for (const { name, pullColumns } of SYNC_TABLES) {
-    const ids = [...new Set(missing.filter(({ table }) => table === name).map(({ id }) => id))]
+    const missingRows = missing.filter(({ table }) => table === name)
+    const ids = [...new Set(missingRows.map(({ id }) => id))]
     while (ids.length > 0) {
       const batch = ids.splice(0, 100) // with more ids, the URL would be too long
       const { data, error } = await session.client.from(name).select(pullColumns).in('id', batch).retry(false)

@@ -64,18 +64,24 @@ function pickRequestedColumns(table: SyncedTable, remote: RemoteRow): LocalSyncR
   return Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
 }
 
-/** Dates aren't encrypted, so somebody could change them on the backend. The export uses them as file names. */
+/**
+ * Dates aren't encrypted, so they could be changed on the backend. Only accept valid ones: the export uses them as file
+ * names.
+ */
 function assertValidDays({ entry_date, date }: LocalSyncRecord) {
   for (const day of [entry_date, date]) if (day && !isValidDay(String(day))) throw new Error('Invalid pulled day')
 }
 
-/** The type of a thread isn't encrypted either, and is sent to AI models. Only accept the types that exist. */
+/**
+ * The type of a thread isn't encrypted, so it could be changed on the backend. Only accept known types: they are sent
+ * to AI models.
+ */
 function clearUnknownThreadType(thread: LocalSyncRecord) {
   const isKnown = ThreadTypeEnum.safeParse(String(thread.type).toUpperCase()).success
   if (!isKnown) thread.type = null
 }
 
-/** Replaces the encrypted values of `row` by their text or value. Returns the fields that can't be decrypted. */
+/** Decrypts the values of `row`. Returns the fields that can't be decrypted. */
 function decryptFields(table: SyncedTable, row: LocalSyncRecord, remote: RemoteRow, owner: JournalOwner): string[] {
   const unreadable: string[] = []
   for (const field of encryptedFieldsOf(table)) {

@@ -1,7 +1,7 @@
 /** Pushes what has changed on this device, table by table. Images come last. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
+import { fatalSyncError, getSyncIssue, type SyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
 import { pluralize } from '#shared/pluralize.ts'
@@ -81,35 +81,31 @@ async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<Ta
   }
   // Several loops run at once, so that one encrypts its batch while another is sending.
   const loopCount = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
-  const schemaError = findSchemaError(await Promise.allSettled(Array.from({ length: loopCount }, pushBatches)))
-  if (schemaError) {
-    push.errors++
-    result.error = getSyncIssue(schemaError)
-    log.error('Table push stopped after schema failure', {
-      table,
-      error: result.error.message,
-      code: result.error.code,
-    })
+  const loops = await Promise.allSettled(Array.from({ length: loopCount }, pushBatches))
+  const schemaIssue = getSchemaIssueOrThrow(loops)
+  if (schemaIssue) {
+    const { message, code } = schemaIssue
+    log.error('Table push stopped after schema failure', { table, error: message, code })
   }
   // Rows that failed become dirty again only now. Otherwise, the loops would have tried them again and again.
   if (unconfirmedIds.size > 0) {
     await makeErrorFatal('reset local rows', table, session.journal.resetToDirtyBatch(table, [...unconfirmedIds]))
   }
-  const { errors } = push
+  const errors = push.errors + (schemaIssue ? 1 : 0)
   if (result.pushed > 0 || errors > 0) log.debug(`Pushed ${table}: ${result.pushed} records, ${errors} errors`)
   if (errors === 0) return result
-  const message = `${errors} ${pluralize(errors, 'record', 'records')} could not be pushed.`
-  return { ...result, status: 'failed', errors, error: result.error ?? { message } }
+  const failedRows = `${errors} ${pluralize(errors, 'record', 'records')} could not be pushed.`
+  return { ...result, status: 'failed', errors, error: schemaIssue ?? { message: failedRows } }
 }
 
 /**
- * Returns the error if a loop has ended because the backend lacks a column or the table. Throws any other error with
- * which a loop has ended.
+ * Returns the error if the loops have ended because the backend lacks a column or the table. Throws any other error
+ * with which a loop has ended.
  */
-function findSchemaError(loops: PromiseSettledResult<void>[]): unknown {
+function getSchemaIssueOrThrow(loops: PromiseSettledResult<void>[]): SyncIssue | null {
   const errors = loops.flatMap((loop) => (loop.status === 'rejected' ? [loop.reason] : []))
   for (const error of errors) if (!isSchemaSyncError(error)) throw error
-  return errors[0]
+  return errors.length > 0 ? getSyncIssue(errors[0]) : null
 }
 
 /** Pushes up to `BATCH_SIZE` dirty rows. Returns whether another batch can follow. */
@@ -126,8 +122,8 @@ async function pushNextBatch(push: TablePush, result: TablePushResult, areImages
   } finally {
     const confirmedIds = await markConfirmedRowsAsSynced(push)
     for (const id of confirmedIds) unconfirmedIds.delete(id)
-    // While images are pushed, another cycle follows at once. Rows that every cycle pushes again don't count, or the
-    // cycles would never end.
+    // Don't count images that every cycle pushes again. As long as a cycle has pushed images, the next one starts at
+    // once, so the cycles would never end.
     result.pushed += confirmedIds.filter((id) => !session.imagesToPushAgain.includes(id)).length
   }
 }
@@ -139,16 +135,18 @@ async function sendBatch(
   result: TablePushResult,
   areImagesWaiting: boolean,
 ): Promise<boolean> {
-  if (push.table !== 'entry_attachments') {
-    const isImageLink = IMAGE_TABLES.includes(push.table)
-    await push.pushRows(isImageLink && areImagesWaiting ? await postponeLinksWithoutImage(push, rows) : rows)
-    return true
-  }
-  const images = await pushImages(push, rows)
-  if (!images.areImagesWaiting) return true
+  if (push.table === 'entry_attachments') return sendImages(push, rows, result)
+  const mayLackImage = areImagesWaiting && IMAGE_TABLES.includes(push.table)
+  await push.pushRows(mayLackImage ? await postponeLinksWithoutImage(push, rows) : rows)
+  return true
+}
+
+async function sendImages(push: TablePush, images: LocalSyncRecord[], result: TablePushResult): Promise<boolean> {
+  const { areImagesWaiting, failures } = await pushImages(push, images)
+  if (!areImagesWaiting) return true
   result.isWaitingForImages = true
   // A faulty image must not stop the next ones. But if the backend's file storage fails, it fails for all of them.
-  return hasTimeForImages(push.session) && !images.failures.some(isStorageError)
+  return hasTimeForImages(push.session) && !failures.some(isStorageError)
 }
 
 /** Returns the ids of the rows that the backend has confirmed since the last call. */

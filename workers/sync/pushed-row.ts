@@ -13,8 +13,8 @@ import { COLUMNS_OF } from '#shared/sync-tables.ts'
 import { encryptRecordFields, type JournalOwner } from './field-encryption.ts'
 
 /**
- * The significance of moments as a number. Devices with an early version of the program know neither categories nor
- * scores. When such a number is pulled, it is converted to the same category again.
+ * The significance of moments as a number, for devices with an early version of the program. These know neither
+ * categories nor scores. Each number is converted to the same category again when it is pulled.
  */
 const LEGACY_IMPORTANCE: Record<MomentSignificance, number> = { low: 0.2, medium: 0.5, high: 0.9 }
 

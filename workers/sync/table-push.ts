@@ -150,7 +150,7 @@ export class TablePush {
     if (code === UNIQUE_VIOLATION) {
       await this.#resolveDuplicate(row)
       this.postpone(row)
-    } else if (code === FOREIGN_KEY_VIOLATION && (await this.#canPushParentFirst(row))) {
+    } else if (code === FOREIGN_KEY_VIOLATION && (await this.#handleMissingParent(row))) {
       this.postpone(row)
     } else {
       this.fail(row, error)
@@ -158,11 +158,13 @@ export class TablePush {
   }
 
   /**
-   * Handles a row whose parent isn't on the backend. Either the parent was written after its table had been pushed, or
-   * the backend has lost it. The next cycle pushes the parent in both cases. Returns false if this device has no parent
-   * for the row: then the backend lacks the account itself, because another device has deleted it.
+   * Handles a row that refers to a row that the backend doesn't have (its parent). Either the parent was written after
+   * its table had been pushed, or the backend has lost it. In both cases, the next cycle pushes the parent.
+   *
+   * Returns false if this device has no parent for the row. Then the backend lacks the account, because another device
+   * has deleted it.
    */
-  #canPushParentFirst(row: LocalSyncRecord): Promise<boolean> {
+  #handleMissingParent(row: LocalSyncRecord): Promise<boolean> {
     return this.session.journal.deleteRowOrMarkParentAsDirty(this.table, row.id)
   }
 

@@ -45,13 +45,13 @@ function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, pag
  * function reads all rows.
  */
 function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
-  const isInOldFormat = encryptedFieldsOf(table.name)
+  const oldFormatFilter = encryptedFieldsOf(table.name)
     .map((field) => `${field}.not.like."OV2:*"`)
     .join()
   let canFilter = true
   async function request(previousRow: RemoteRow | null, limit: number) {
     const allRows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-    const rows = canFilter ? allRows.or(isInOldFormat) : allRows
+    const rows = canFilter ? allRows.or(oldFormatFilter) : allRows
     const remainingRows = previousRow ? rows.gt('id', previousRow.id) : rows
     const response = await remainingRows.order('id').limit(limit).retry(false)
     const wasFilterTooSlow = canFilter && isTooMuchAtOnce(response.error)
