@@ -31,7 +31,10 @@ const ReleaseNotesDialog = lazyView(
 )
 const ReauthDialog = lazyView(() => import('./account/reauth-dialog.tsx'), 'ReauthDialog')
 
-/** `children` is shown while the journal is open. By default, this is the page of the current route. */
+/**
+ * Shows `children` while the journal is open, and otherwise the screen for the app state, such as the lock screen. By
+ * default, `children` is the page of the current route.
+ */
 export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }) {
   const update = useAppUpdateState()
   const isInstallingAtLaunch = update.state.status === 'installing' && update.state.atLaunch === true
@@ -62,7 +65,6 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
   return getScreen(appState, children)
 }
 
-/** Returns what the window shows in an app state. */
 function getScreen(appState: AppStateKind, openJournal: ReactNode): ReactNode {
   switch (appState) {
     case 'APP_UPDATING':
@@ -153,8 +155,8 @@ function LoadingScreen({ text }: { text?: string }) {
 }
 
 /**
- * Exchanges the app state and the session with the main process. This must wait while an update blocks the window,
- * because it could start work in the main process.
+ * Exchanges the app state and the session with the main process. Keep this disabled while an update of Orvale has to be
+ * installed first, because it could start other work in the main process.
  */
 function useAppStateAndSessionSync(isEnabled: boolean): void {
   useEffect(() => {
@@ -172,7 +174,7 @@ function useAppStateAndSessionSync(isEnabled: boolean): void {
  * Clears the query cache when the journal is unlocked or the user changes.
  *
  * While the journal is being locked, queries return empty results. If they stayed in the cache, the unlocked journal
- * would look empty. Data of another account must not stay there either.
+ * would look empty. The cache must not keep the data of another account either.
  *
  * The store notifies its listeners before React renders, so the journal never opens with the old cache.
  */

@@ -11,8 +11,8 @@ export function WindowTheme({ children }: { children: ReactNode }) {
       defaultTheme="system"
       enableSystem
       disableTransitionOnChange
-      // `ThemeProvider` renders a script that only works on a server. React doesn't run it, and would log a warning
-      // about it if its type were not JSON.
+      // `ThemeProvider` renders a script that only runs if the page comes from a server. The type JSON keeps React from
+      // logging a warning about this.
       scriptProps={{ type: 'application/json' }}
     >
       {children}

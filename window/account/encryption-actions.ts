@@ -88,10 +88,6 @@ const actions = {
     }),
 }
 
-/**
- * Returns whether the backend can be reached. If so, the newest keys are downloaded before they are used, because the
- * password may have been changed on another device.
- */
 const isBackendAvailable = () => useAppStore.getState().capabilities.canUseAuth
 
 /**
@@ -150,7 +146,6 @@ function requestRecoveryKey(
   })
 }
 
-/** Adds an error text to a failure that has none. */
 function withErrorText<Result extends { success: boolean; error?: string | undefined }>(
   outcome: Result,
   errorMessage: string,

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react'
 import { Button } from '../ui/button.tsx'
 import { backendConfig } from './session/backend-client.ts'
 
-/** Returns the URL of a page on Orvale's website. */
 export const websiteUrl = (path: `/${string}`) => backendConfig.website.url + path
 
 /** A link within a text. It opens in the system's browser. */

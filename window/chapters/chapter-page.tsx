@@ -13,7 +13,6 @@ import { findGalleriesWithoutScene } from './gallery/scene-images.ts'
 import { ConnectionMap } from './map/connection-map.tsx'
 import { CONNECTIONS_ANCHOR } from './outline-items.ts'
 
-/** The page with the chapter of a month. */
 export function ChapterPage({ month }: { month: MonthKey }) {
   const period: SynthesisPeriod = { kind: 'month', key: month }
   const { state, failureReason } = useChapter(period)

@@ -51,8 +51,8 @@ function useTextState() {
 }
 
 /**
- * Appends what the user has typed in the meantime to a restored text. A space replaces the line break with which the
- * editor ends every text.
+ * Returns the restored text, followed by what the user typed before it was restored. The restored text ends with a line
+ * break from the editor, which is replaced by a space.
  */
 export const appendTypedText = (restoredText: string, typedText: string) =>
   [restoredText.trimEnd(), typedText].filter(Boolean).join(' ')

@@ -35,7 +35,7 @@ export const sourceKindIcons: Record<SourceKind, LucideIcon> = {
 
 interface SourceLinkAppearance {
   children: ReactNode
-  /** What screen readers read instead of the kind of the source and the link text. */
+  /** Accessible name. Defaults to the kind of the source, followed by the link text. */
   label?: string
   showIcon?: boolean
 }

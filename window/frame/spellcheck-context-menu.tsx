@@ -96,7 +96,6 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
   )
 }
 
-/** Returns the position, moved so far that the menu is inside the window. */
 function keepInWindow(position: number, menuSize: number, windowSize: number): number {
   const maxPosition = Math.max(SPELLCHECK_MENU_MARGIN_PX, windowSize - menuSize - SPELLCHECK_MENU_MARGIN_PX)
   return Math.min(Math.max(position, SPELLCHECK_MENU_MARGIN_PX), maxPosition)

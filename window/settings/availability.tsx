@@ -13,8 +13,8 @@ export function remoteUnavailableReason({ serviceStatus }: Pick<AppStateSnapshot
 }
 
 /**
- * Returns why sync is unavailable. Returns null if sync is only paused although the backend can be reached, for example
- * because an update of the journal was postponed.
+ * Returns why sync is unavailable. Returns null if sync works, or if it is only paused, for example because an update
+ * of the journal was postponed.
  */
 export function syncUnavailableReason({
   capabilities,

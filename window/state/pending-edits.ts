@@ -1,6 +1,6 @@
 /**
- * Saves what the user is still editing. Each editor registers a function that saves its changes. They are all called
- * before the journal closes or locks, and before an action that changes whole entries.
+ * Saves what the user is still editing. Each editor registers a function that saves its changes. All of these functions
+ * are called before the journal closes or locks, and before an action that changes whole entries.
  */
 
 import { create } from 'zustand'
@@ -11,8 +11,8 @@ type Saver = () => Promise<unknown>
 
 const savers = new Set<Saver>()
 /**
- * Whether the window could not be closed because saving has failed. `SaveFailureToast` also says so, because it hides
- * all other toasts.
+ * Whether the window could not be closed because saving has failed. A toast tells the user about this. If
+ * `SaveFailureToast` hides that toast, it shows the same message itself.
  */
 export const useRefusedClose = create<{ isRefused: boolean }>(() => ({ isRefused: false }))
 

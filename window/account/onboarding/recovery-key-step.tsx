@@ -21,7 +21,7 @@ export function RecoveryKeyStep({ hasRecoveryKey, onComplete, preview }: StepPro
       if (preview) return void setPhrase(sampleRecoveryPhrase)
       const result = await (hasRecoveryKey ? regenerateRecoveryKey() : generateRecoveryKey())
       if (result.success) return void setPhrase(result.recoveryKey)
-      // Load the progress again. If another device has created a phrase, this step then asks whether to replace it.
+      // `onComplete` loads the progress again. The user can then keep a recovery key that another device has created.
       await onComplete()
       return result.error || 'Could not create a recovery key.'
     })

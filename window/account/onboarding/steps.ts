@@ -3,19 +3,18 @@ import { ONBOARDING_STEPS } from '#shared/onboarding.ts'
 /** The steps that have a number. The final screen has none. */
 export const onboardingSteps: readonly string[] = ONBOARDING_STEPS.slice(0, -1)
 
-/** Returns the step after the given one. The preview starts again after the final screen. */
+/** Returns the next step for the preview of the onboarding, which starts again after the final screen. */
 export function nextOnboardingStep(step: string): string {
-  const nextIndex = onboardingSteps.indexOf(step) + 1 // 0 for the final screen
+  const nextIndex = onboardingSteps.indexOf(step) + 1 // 0 if `step` is the final screen
   return ONBOARDING_STEPS[nextIndex] ?? 'ONBOARDING_COMPLETE'
 }
 
-/** Returns the number of a step, starting with 1. Returns 0 for a step without a number. */
+/** Returns the number of a step, from 1 to `total`. For the final screen, `current` is 0. */
 export function onboardingStepPosition(step: string): { current: number; total: number } {
   const current = onboardingSteps.indexOf(step) + 1
   return { current, total: onboardingSteps.length }
 }
 
-/** The props that all steps have in common. */
 export interface StepProps {
   /** Shows the next step, which must already be stored in the main process. Resolves when that step is shown. */
   onComplete: () => Promise<void>

@@ -86,7 +86,7 @@ async function signInWithLink({ code, tokens }: AuthLink): Promise<void> {
   const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
   if (error || !data.user) return
 
-  // The user has signed in with an account that doesn't own the journal. Undo this, because only the sign-in screens
+  // If the user has signed in with an account that doesn't own the journal, end that session. Only the sign-in screens
   // may change the account of this device.
   const isWrongAccount = hasJournal && stateBefore !== 'NO_USER' && data.user.id !== owner?.id
   if (isWrongAccount) await endSession()
@@ -96,8 +96,8 @@ async function signInWithLink({ code, tokens }: AuthLink): Promise<void> {
 const MIN_TOKEN_LIFETIME_S = 60
 
 /**
- * Returns whether an access token belongs to the user and is still valid for a while. An expired token must be refused:
- * the library would exchange it for a new one with the refresh token of the link, which may belong to another account.
+ * Returns whether an access token belongs to the user and stays valid for at least a minute. For an expired one, the
+ * library would use the link's refresh token, which may belong to another account.
  */
 function isValidTokenOf(userId: string | undefined, accessToken: string): boolean {
   const { sub, exp } = parseTokenClaims(accessToken)

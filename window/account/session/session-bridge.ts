@@ -51,8 +51,8 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
 }
 
 /**
- * Reports a stored session, and ends it if the main process refuses it. This happens if the program was closed before
- * it could sign out a user who doesn't own the journal.
+ * Reports a stored session to the main process, and ends it if its user doesn't own the journal. Such a session remains
+ * if the program was closed before it could sign that user out.
  */
 async function reportStoredSession(accessToken: string): Promise<void> {
   const { success } = await appState.setSessionValid(true, accessToken)

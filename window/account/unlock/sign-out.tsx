@@ -26,7 +26,7 @@ interface UnsyncedSummary {
   otherChanges: number
 }
 
-/** Usually 'unknown', because the changes can't be counted while the journal is locked. */
+/** The changes that are not synced yet. 'unknown' if they can't be counted, usually because the journal is locked. */
 type Unsynced = UnsyncedSummary | 'unknown'
 
 export type SignOutConfirmation = ReturnType<typeof useSignOutConfirmation>

@@ -179,10 +179,7 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   )
 }
 
-/**
- * Returns a style for an element with the proportions of the image, which is as large as possible within an area of
- * 4:3.
- */
+/** Returns a style that makes an element as large as possible within a 4:3 frame, with the proportions of the image. */
 function fitIntoFrame({ width, height }: { width: number; height: number }): CSSProperties {
   const imageRatio = width / height
   const frameRatio = 4 / 3

@@ -31,7 +31,6 @@ export interface MomentNode {
 export interface ConnectionGraph {
   threads: ThreadNode[]
   moments: MomentNode[]
-  /** One link for each relation between a thread and a moment. */
   links: ConnectionLink[]
 }
 
@@ -80,7 +79,6 @@ function toMomentNode({ id, name, date }: CalendarMoment): MomentNode {
   return { id: momentNodeId(id), type: 'moment', rawId: id, label: name || '(unnamed moment)', date }
 }
 
-/** Converts relations to links. Leaves out those whose thread or moment isn't in `nodes`. */
 function toGraphLinks(relations: RelationLink[], nodes: (ThreadNode | MomentNode)[]): ConnectionLink[] {
   const nodeIds = new Set<string>(nodes.map(({ id }) => id))
   const links = relations.map(({ thread_id, moment_id }) => {

@@ -18,7 +18,7 @@ const MAX_MOMENTS = 72
 const ELLIPSE = { x: 330, y: 175 }
 /** The largest horizontal and vertical distance of a moment from the centre. */
 const MOMENT_BOUNDS = { x: ELLIPSE.x + 70, y: ELLIPSE.y + 55 }
-/** The distance of a moment from the middle of its threads. */
+/** The smallest and the largest distance between a moment and the average position of its threads. */
 const MOMENT_DISTANCE = { min: 72, max: 142 }
 export const MOMENT_RADIUS = 3.6
 /** The radius of the invisible button around a moment. */
@@ -51,7 +51,10 @@ export interface ConnectionMapLayout {
   links: ConnectionLink[]
 }
 
-/** Shows the threads with the most moments, and the latest of these moments. Returns null if there are no links. */
+/**
+ * Calculates the layout of the map, which shows only the threads with the most moments, and the latest of these
+ * moments. Returns null if there are no threads.
+ */
 export function layoutConnectionMap({ threads, moments, links }: ConnectionGraph): ConnectionMapLayout | null {
   const topThreads = findThreadsWithMostLinks(threads, links)
   if (topThreads.length === 0) return null
@@ -73,7 +76,6 @@ function findThreadsWithMostLinks(threads: ThreadNode[], links: ConnectionLink[]
   return sortedThreads.slice(0, MAX_THREADS)
 }
 
-/** Returns a function that counts the links of a thread. */
 function createLinkCounter(links: ConnectionLink[]): (thread: ThreadNode) => number {
   const counts = new Map<string, number>()
   for (const { source } of links) counts.set(source, (counts.get(source) ?? 0) + 1)
@@ -109,12 +111,12 @@ function placeThreadsOnEllipse(threads: ThreadNode[], links: ConnectionLink[]): 
 }
 
 /**
- * Returns the radius of a thread, which grows with `value`. `max` and `min` are the largest and the smallest value of
- * all threads.
+ * Returns the radius of the circle that shows a thread. It grows with `linkCount`. `maxCount` and `minCount` are the
+ * largest and the smallest link count of all threads.
  */
-export function threadNodeRadius(value: number, max: number, min: number): number {
-  const areAllEqual = max === min
-  const relativeSize = areAllEqual ? 0.35 : (Math.log(1 + value) / Math.log(1 + max)) ** THREAD_RADIUS.exponent
+export function threadNodeRadius(linkCount: number, maxCount: number, minCount: number): number {
+  const areAllEqual = maxCount === minCount
+  const relativeSize = areAllEqual ? 0.35 : (Math.log(1 + linkCount) / Math.log(1 + maxCount)) ** THREAD_RADIUS.exponent
   return THREAD_RADIUS.min + relativeSize * (THREAD_RADIUS.max - THREAD_RADIUS.min)
 }
 
@@ -132,8 +134,8 @@ function placeMomentsNearThreads(
 }
 
 /**
- * Returns a position around the middle of the threads. With a single thread, the position is on the side of the thread
- * that faces the centre of the map.
+ * Returns a position for a moment, at some distance from the middle of its threads. If it has only one thread, the
+ * position is on the side of the thread that faces the centre of the map.
  */
 function findPositionNearThreads(momentId: string, threads: Point[]): Point {
   const middle = {
@@ -156,7 +158,6 @@ function angleToCentre({ x, y }: Point): number {
   return isInCentre ? TO_THE_LEFT : Math.atan2(-y, -x)
 }
 
-/** Moves a point in a direction, but not further than `MOMENT_BOUNDS`. */
 function moveWithinBounds({ x, y }: Point, angle: number, distance: number): Point {
   return {
     x: clamp(x + distance * Math.cos(angle), -MOMENT_BOUNDS.x, MOMENT_BOUNDS.x),
@@ -186,7 +187,6 @@ function findFreePosition(moment: PointWithId, placedMoments: Point[]): Point | 
   return undefined
 }
 
-/** Returns positions on a spiral that starts at the moment. */
 function* spiralPositions(moment: PointWithId): Generator<Point> {
   const startAngle = seededHashFraction(moment.id, 67) * FULL_TURN
   for (let step = 0; step < SPIRAL_STEPS; step++) {
@@ -196,7 +196,6 @@ function* spiralPositions(moment: PointWithId): Generator<Point> {
   }
 }
 
-/** Returns positions on the whole map, row by row. */
 function* gridPositions(): Generator<Point> {
   for (let y = -MOMENT_BOUNDS.y; y <= MOMENT_BOUNDS.y; y += MIN_DISTANCE) {
     for (let x = -MOMENT_BOUNDS.x; x <= MOMENT_BOUNDS.x; x += MIN_DISTANCE) yield { x, y }

@@ -8,7 +8,6 @@ import {
 import { InsertLinkButton } from '../../editor/links/insert-link-button.tsx'
 import { type ComposerBlockNoteEditor, useComposerBlockNoteEditor } from './composer-schema.ts'
 
-/** The toolbar that formats the selected text of a message. */
 export function ComposerFormattingToolbar() {
   const editor = useComposerBlockNoteEditor()
   return (

@@ -5,7 +5,6 @@ import { reflectionMention } from './reflection-mention.tsx'
 
 const { paragraph, bulletListItem, numberedListItem } = defaultBlockSpecs
 
-/** The blocks, inline content and text styles that a message can contain. */
 export const composerEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
     paragraph,

@@ -117,7 +117,10 @@ function isAtWordStart({ selection }: Transaction): boolean {
   return textBeforeCursor === '' || endsWithSpaceOrBracket
 }
 
-/** Stands for a mention in plain text. It counts as part of a word. */
+/**
+ * Replaces each mention when the text before the cursor is checked. It isn't a space, so an "@" directly after a
+ * mention doesn't open the menu.
+ */
 const MENTION_PLACEHOLDER = '\ufffc'
 
 export function MentionSuggestionList({

@@ -55,7 +55,7 @@ async function findEntryOfDay(day: DayKey): Promise<SearchResult[]> {
   return results
 }
 
-/** Converts search results for the menu. Leaves out the current reflection, and items that are found twice. */
+/** Converts search results for the menu, without the current reflection and without duplicates. */
 function toMentionResults(
   searchResults: SearchResult[],
   reflectionId: string | undefined,

@@ -12,11 +12,10 @@ interface ModelLogoProps {
   slug: string
   className?: string
   size?: number | string
-  /** "mono" uses the colour of the text. Only the Gemma logo has other colours. */
+  /** "mono" uses the colour of the text, "color" the logo's own colours, which only the Gemma logo has. */
   tone?: 'color' | 'mono'
 }
 
-/** The logo of an AI model. Renders nothing if the model has none. */
 export function ModelLogo({ slug, className, size = '1em', tone = 'color' }: ModelLogoProps) {
   const id = useId()
   const logo = logoByModel[slug]

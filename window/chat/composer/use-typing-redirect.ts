@@ -47,7 +47,7 @@ export function useTypingRedirect({ composer, isEditable, focusEnd, appendText }
   }, [composer, isEditable, appendText])
 }
 
-/** Returns whether the user is at the composer's conversation, and not in another text field. */
+/** Returns whether the focus is in the composer's conversation, but not in another text field. */
 function isFocusInConversation(composer: HTMLElement): boolean {
   const { activeElement } = document
   const isInOtherTextField = isTextField(activeElement) && !composer.contains(activeElement)
@@ -63,8 +63,8 @@ function isTypedCharacter(event: KeyboardEvent): boolean {
 const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write')
 
 /**
- * Returns whether an element belongs to the same conversation as the composer. It does if it is in the same tab, dialog
- * or page, or if it is a tab or button that shows and hides the composer. Nothing belongs to a hidden composer.
+ * Returns whether an element belongs to the composer's conversation. This is the case if it is in the same tab, dialog
+ * or page, or if it is the tab or button that shows and hides the composer. No element belongs to a hidden composer.
  */
 function isInSameConversation(element: EventTarget | null, composer: HTMLElement): boolean {
   const isComposerHidden = composer.closest('[hidden], [inert], [aria-hidden=true]') !== null

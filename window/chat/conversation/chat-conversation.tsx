@@ -29,7 +29,7 @@ import { useMarkReplyAsSeen } from './use-mark-reply-as-seen.ts'
 export type ViewPresentation = 'page' | 'dialog' | 'panel'
 
 export interface ChatConversationProps {
-  /** Can't change: another reflection needs a component with another `key`. */
+  /** Must not change. To show another reflection, give the component another `key`. */
   reflectionId: string
   /** The message to scroll to at first. Without it, the view starts at the end. */
   initialMessageId?: string | undefined
@@ -60,8 +60,8 @@ export function ChatConversation(props: ChatConversationProps) {
   const { rewindState, focusTrigger } = composer
   const isAnswering = session.status !== 'idle'
   const isBusy = isAnswering || composer.isReadOnly
-  // A read-only composer can't take the focus. In the panel beside a day, the focus stays in the entry until the user
-  // rewinds or restores a prompt here.
+  // A read-only composer can't take the focus. In the panel beside a day, the focus stays in the text of the day until
+  // the user takes back the last prompt to edit it, or cancels the editing.
   const canTakeFocus = isActive && !composer.isReadOnly && (presentation !== 'panel' || focusTrigger > 0)
   const messages = useMemo(() => {
     const hiddenIds = new Set(rewindState?.hiddenMessageIds)
@@ -173,7 +173,8 @@ function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
 }
 
 /**
- * Starts the reply to the first prompt of a new reflection if `firstPrompt` is set, because an earlier attempt failed.
+ * Tries again to start the reply to the first prompt of a new reflection. `firstPrompt` is only set if the first
+ * attempt has failed.
  */
 function useStartFirstReply(
   { firstPrompt, onFirstPromptStarted }: ChatConversationProps,

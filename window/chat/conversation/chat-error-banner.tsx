@@ -8,7 +8,6 @@ interface ChatErrorBannerProps {
   onDismiss?: (() => void) | undefined
 }
 
-/** An error message in a conversation, with buttons to retry and to dismiss it. */
 export function ChatErrorBanner({ message, onRetry, onDismiss }: ChatErrorBannerProps) {
   return (
     <Alert variant="destructive" className="mt-3 items-center py-1.5 pr-1.5 [&>svg]:mt-0">

@@ -8,8 +8,8 @@ import type { ChatViewMessage } from '../session/chat-messages.ts'
 const OUTLINE_LABEL_MAX_CHARS = 72
 
 /**
- * The outline beside the messages, with a mark for each prompt that scrolls to it. It is rendered a moment later than
- * the messages, so that it doesn't delay them.
+ * The outline beside the messages. It has a mark for each prompt, and a click on the mark scrolls to that prompt. The
+ * outline is rendered a moment later than the messages, so that it doesn't delay them.
  */
 export function ConversationOutline({
   messages,

@@ -87,9 +87,7 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     rewindState: rewind.state,
     rewindTo,
     restore,
-    /**
-     * Whether the composer is read-only: while `rewindState` is being loaded or changed, or if it couldn't be loaded.
-     */
+    /** True while `rewindState` is being loaded or changed, and if it couldn't be loaded. */
     isReadOnly,
     focusTrigger,
     error: error ?? rewind.error,
@@ -112,7 +110,7 @@ function useUnsentText(reflectionId: string) {
   return { ...keptText, save }
 }
 
-/** For each reflection, the functions with which its open views load the unsent text again. */
+/** For each reflection, the `reload` functions of its open views. They load the unsent text again. */
 const reloadersByReflection = new Map<string, Set<() => void>>()
 
 /**

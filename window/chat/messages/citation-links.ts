@@ -102,7 +102,7 @@ function replaceLinksByText(markdown: string, depth = 0): string {
   // Only a model that repeats itself endlessly nests links so deeply. Replacing them all would take minutes.
   if (depth === MAX_NESTED_LINKS) return breakLinkSyntax(markdown)
   const replaced = replaceNodes(markdown, linkToText)
-  // Search again, because a link can't contain another one: the brackets around a replaced link may now be a link.
+  // Search again. In `[[a](b)](c)`, the outer brackets only become a link when the inner link has been replaced.
   if (replaced !== markdown) return replaceLinksByText(replaced, depth + 1)
   return replaceNodes(markdown, breakLinksOfBlockNote)
 }
@@ -119,7 +119,10 @@ function linkToText(node: Nodes, source: string): string | undefined {
   return linkText + urlAfterLinkText(encodedUrl, linkText)
 }
 
-/** BlockNote may find a link where we find none. For example, it doesn't treat indented text as code. */
+/**
+ * Breaks links that only BlockNote would find when the reply is pasted into an entry. For example, BlockNote finds
+ * links in indented text, because it doesn't treat that as code.
+ */
 function breakLinksOfBlockNote(node: Nodes, source: string): string | undefined {
   const isIndentedCode = node.type === 'code' && /^\s/.test(source)
   return node.type === 'text' || isIndentedCode ? breakLinkSyntax(source) : undefined

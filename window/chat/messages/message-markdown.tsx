@@ -67,7 +67,10 @@ interface CitedContent {
   citations: ReflectionCitation[]
 }
 
-/** A reply gets new objects when it is stored, but its content stays the same. It needn't be rendered again then. */
+/**
+ * Compares the ids of the citations, because a reply gets a new array with the same citations when it is stored.
+ * Without this comparison, the whole reply would be rendered again.
+ */
 function hasSameContent(previous: CitedContent, next: CitedContent): boolean {
   if (previous.content !== next.content) return false
   return (

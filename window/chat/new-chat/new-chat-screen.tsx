@@ -39,7 +39,7 @@ export interface NewChatChoices {
 }
 
 interface NewChatScreenProps {
-  /** Called if the first reply could not be started, before the reflection opens. The reflection then tries again. */
+  /** Called before the reflection opens, if its first reply could not be started. The reflection then tries again. */
   onUnanswered: (prompt: UnansweredPrompt) => void
 }
 
@@ -128,7 +128,7 @@ export interface NewEntryChat {
 
 interface NewEntryChatScreenProps {
   entry: NewEntryChat
-  /** The text that was typed here earlier and not sent. */
+  /** The text that was typed earlier but not sent. */
   written: string
   /** Called with the text after each change. The text is empty if it contains only the mention of the entry. */
   onWrite: (text: string) => void
@@ -220,8 +220,8 @@ function useNewChatSettings(): ChatSettings {
 }
 
 /**
- * Submits a prompt, and tracks whether that is running or has failed. `startChat` returns whether this screen stays
- * open. Otherwise, the reflection is about to replace the screen, which stays disabled until then.
+ * Submits a prompt, and tracks whether that is running or has failed. `startChat` returns false if the reflection is
+ * about to replace this screen. The screen then stays disabled.
  */
 function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)

@@ -82,8 +82,8 @@ function PrivacyLayer({
 }
 
 /**
- * A button that opens the live verification. Its state belongs to this component, so closing the dialog also closes the
- * verification.
+ * A button that opens the live verification. `isOpen` is stored in this component, which is removed when the dialog
+ * around it closes. So the verification closes, too.
  */
 function LiveVerification() {
   const heading = useRef<HTMLHeadingElement>(null)

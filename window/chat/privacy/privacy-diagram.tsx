@@ -1,4 +1,3 @@
-/** Describes the diagram for screen readers. */
 const DESCRIPTION =
   'Your password unlocks chats on your device. Chat content is encrypted before cloud backup. An encrypted connection carries messages to confidential AI, where secure hardware keeps them private from providers.'
 
@@ -72,7 +71,7 @@ function Caption({ x, y, title, lines, anchor = 'middle' }: CaptionProps) {
   )
 }
 
-/** A key with its label, and an arrow that points down to the device. */
+/** The drawing of a key with the label "Your password", and an arrow that points down to the drawing of the device. */
 function PasswordArrow({ x, y }: { x: number; y: number }) {
   return (
     <g transform={`translate(${x} ${y})`} fill="none" strokeWidth="1.75" strokeLinecap="round" strokeLinejoin="round">

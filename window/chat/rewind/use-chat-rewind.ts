@@ -14,7 +14,7 @@ import { queryPresets } from '../../data/query-presets.ts'
 import { type ReflectionMessageRecord, toReflectionMessage } from '../../data/repositories.ts'
 
 // Both maps are shared by all views of a reflection. Their keys are the ids of reflections.
-/** The last write of the edited prompt, as long as it is pending. */
+/** For each reflection, the last write of the edited prompt that isn't finished yet. */
 const rewindDraftWrites = new Map<string, Promise<void>>()
 /** Counts the user's changes. If the count grows while `loadRewindState` is running, the loaded state is outdated. */
 const rewindGenerations = new Map<string, number>()

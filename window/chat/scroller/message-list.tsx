@@ -28,7 +28,6 @@ interface MessageListProps<Message> {
   isBusy: boolean
   rowClassName?: string
   children: (message: Message) => ReactNode
-  /** Shown below the last message. */
   footer?: ReactNode
 }
 

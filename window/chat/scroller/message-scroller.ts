@@ -42,7 +42,7 @@ const SCROLLING_KEYS = new Set(['PageUp', 'PageDown', 'Home', 'End', 'ArrowUp', 
 export class MessageScroller {
   #elements: Elements | undefined
   #anchor: Anchor
-  /** The prompt whose reply is or was written last. The spacer leaves room for that reply. */
+  /** The prompt that is being answered, or was answered last. The spacer leaves room for its reply. */
   #answeredPromptId: string | undefined
   #composerHeight = 0
   #animationFrame: number | undefined
@@ -205,8 +205,8 @@ export class MessageScroller {
   }
 
   /**
-   * Called when the user scrolls, for example with the mouse wheel. The distance to the end wouldn't tell that, because
-   * it also changes when a message grows.
+   * Stops keeping the anchor in place. Call this for input that scrolls, such as the mouse wheel. Don't call it
+   * whenever the distance to the end changes, because that also happens when a message grows.
    */
   #releaseAnchor(): void {
     this.#stopSmoothScroll()
@@ -219,7 +219,7 @@ export class MessageScroller {
     this.#releaseAnchor()
   }
 
-  /** Restores the anchor if nothing was scrolled since the pointer was pressed. */
+  /** Restores the anchor after a click that didn't scroll. Pressing the pointer has released the anchor. */
   #handlePointerUp(): void {
     const pressed = this.#pressed
     this.#pressed = undefined

@@ -1,6 +1,5 @@
 import { NO_CONNECTION_MESSAGE } from '#shared/no-connection.ts'
 
-/** The texts that tell the user why a prompt was not stored or got no reply. */
 export const PROMPT_NOT_SAVED_MESSAGE = "We couldn't save your message. Please try again."
 export const NO_REPLY_MESSAGE = "Orvale couldn't respond just now. Please try again."
 

@@ -2,7 +2,6 @@ import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import type { ReflectionMessageRecord } from '../../data/repositories.ts'
 
-/** A message in the form in which the conversation shows it. */
 export interface ChatViewMessage {
   id: string
   role: 'user' | 'assistant'
@@ -21,7 +20,7 @@ export const PENDING_REPLY_ID = '__streaming__'
 
 const viewMessages = new WeakMap<ReflectionMessageRecord, ChatViewMessage | null>()
 
-/** Returns the messages that the conversation shows. */
+/** Converts stored messages for the conversation. Leaves out those that must not be shown. */
 export function toChatViewMessages(records: ReflectionMessageRecord[]): ChatViewMessage[] {
   return records.map(getCachedViewMessage).filter((message) => message !== null)
 }

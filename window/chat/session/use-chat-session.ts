@@ -32,7 +32,7 @@ export function useChatSession(chatId: string) {
     settings,
     sendMessage,
     startEntryTurn,
-    /** Undefined unless a stored prompt got no reply. A prompt that wasn't stored is still in the composer. */
+    /** Only defined if a stored prompt got no reply. A prompt that could not be stored is still in the composer. */
     retryLastMessage,
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),
@@ -59,7 +59,6 @@ function useStoredMessages(chatId: string) {
   return { messageQuery, storedMessages, isLoadingHistory }
 }
 
-/** Adds a message for the reply that is being written. */
 function addPendingReply(storedMessages: ChatViewMessage[], reply: ReplyState, model: string): ChatViewMessage[] {
   // A complete reply is in `storedMessages` one render before `reply` becomes idle. It must not be shown twice.
   const isReplyMissing = reply.status !== 'idle' && storedMessages.at(-1)?.role === 'user'

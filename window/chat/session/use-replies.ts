@@ -153,7 +153,10 @@ function cacheStoredReply(cache: QueryClient, snapshot: ReflectionTurnSnapshot):
   } else void cache.invalidateQueries({ queryKey })
 }
 
-/** Returns the error for the user. Only the text about a reflection that is too long comes from the main process. */
+/**
+ * Returns the error for the user. If the reflection is too long, this is the message of the main process. All other
+ * errors get the same general message.
+ */
 function toSessionError({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
   if (!error) return null
   const message = error.code === 'context_too_large' ? error.message : NO_REPLY_MESSAGE

@@ -17,7 +17,6 @@ interface DeletionDialogProps {
   description: string
   /** Error message for a failed deletion. */
   failure: string
-  /** State of the request that deletes the item. After a failed deletion, `isError` is true. */
   deletion: { isPending: boolean; isError: boolean }
   onDelete: () => void
 }

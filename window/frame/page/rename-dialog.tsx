@@ -15,11 +15,9 @@ import { Input } from '../../ui/input.tsx'
 interface RenameFormProps {
   /** What is being renamed, in lower case, such as "thread". */
   thing: string
-  /** The current name. */
   name: string | null
   canBeNameless?: boolean
   maxLength?: number
-  /** State of the request that stores the new name. After a failed attempt, `isError` is true. */
   renaming: { isPending: boolean; isError: boolean }
   /** Called only if the user has changed the name. */
   onRename: (name: string) => void

@@ -19,8 +19,8 @@ interface TableOfContentsRailProps {
 }
 
 /**
- * Scrolls the list until the button is visible. `scrollIntoView` can't do this, because it would also scroll the page,
- * and stop it on the way to the section that the user has just chosen.
+ * Scrolls the list until the button is visible. Don't use `scrollIntoView`, because it also scrolls the page. This
+ * would stop the page on its way to the section that the user has just chosen.
  */
 function scrollListToButton(button: HTMLElement | null): void {
   const list = button?.closest<HTMLElement>('[data-slot=outline-list]')

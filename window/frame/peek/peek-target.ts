@@ -12,10 +12,7 @@ export type PeekTarget =
   | { type: 'reflection'; reflectionId: string; messageId?: string }
   | { type: 'entry'; date: DayKey }
 
-/**
- * Returns the item that the URL asks to show in a dialog. If the URL names several, the first one in this order is
- * used.
- */
+/** Returns the item that the URL asks to show in a dialog. If the URL names several, the first match below is used. */
 export function parsePeekTarget(search: PeekSearch): PeekTarget | undefined {
   const { peekMomentId, peekThreadId, peekReflectionId, peekReflectionMessageId, peekEntryDate } = search
   if (peekMomentId) return { type: 'moment', momentId: peekMomentId }

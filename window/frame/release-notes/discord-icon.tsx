@@ -1,4 +1,3 @@
-/** The logo of Discord, in the colour of the surrounding text. */
 export function DiscordIcon() {
   return (
     <svg role="img" aria-hidden viewBox="0 0 24 24" fill="currentColor" className="size-4 shrink-0">

@@ -90,7 +90,6 @@ function parseRows(responseText: string): unknown[] {
   return rows
 }
 
-/** Returns undefined if the text isn't valid JSON. */
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)

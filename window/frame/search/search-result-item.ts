@@ -29,7 +29,7 @@ export function toSearchResultItem({ kind, id, name, date, excerpt, extra }: Sea
   }
 }
 
-/** Formats a date in ISO 8601 or another common format. Returns null if the text isn't a valid date. */
+/** Formats a date for display. `text` can be in ISO 8601 or another common format. Returns null for an invalid date. */
 export function formatDateLabel(text: string, pattern = 'MMMM d, yyyy'): string | null {
   const isoDate = parseISO(text)
   const date = isValid(isoDate) ? isoDate : new Date(text)

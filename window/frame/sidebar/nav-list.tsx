@@ -32,7 +32,6 @@ export const memoryNavItems: SidebarNavItem[] = [
   { label: 'Chapters', to: '/synthesis', icon: BookMarked, isActiveMatch: (path) => path === '/synthesis' },
 ]
 
-/** Returns the class names of a row in the sidebar. They also set the colour of its icon. */
 export const sidebarRowClassName = (isActive = false) =>
   cn(
     'group relative flex h-8 items-center gap-2.5 rounded-control px-2.5 text-ui -outline-offset-2 transition-colors hover:bg-hover',

@@ -7,7 +7,7 @@ import { TitleBarIconButton } from './title-bar-icon-button.tsx'
 import type { EntryChatTabsModel } from './title-bar-slots.tsx'
 import { noDragStyle } from './window-drag.ts'
 
-/** The tabs of the chats beside a day. The page of the day renders the selected chat below them. */
+/** The tabs of the chats that are open beside a day of the journal. The selected chat is shown below the tabs. */
 export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
   const { panelId, tabs, active, onSelect, onClose, onAdd, canAdd } = chats
 

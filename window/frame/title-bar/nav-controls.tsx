@@ -59,8 +59,8 @@ const HistoryButtons = memo(function HistoryButtons() {
 const canGoForward = () => globalThis.navigation?.canGoForward ?? true
 
 /**
- * Empty space that keeps the breadcrumb from being covered by these buttons. An open sidebar makes enough space by
- * itself.
+ * Empty space for the buttons in the top left corner of the window, which would otherwise cover the breadcrumb. An open
+ * sidebar makes enough space by itself.
  */
 export function TitleBarNavSpacer({ hasMacInset, isSidebarOpen }: { hasMacInset: boolean; isSidebarOpen: boolean }) {
   return (

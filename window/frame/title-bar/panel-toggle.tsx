@@ -16,7 +16,6 @@ interface PanelToggleProps {
   children: ReactNode
 }
 
-/** A button that shows or hides a panel beside the page. */
 export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onClick, children }: PanelToggleProps) {
   return (
     <Tooltip>

@@ -4,7 +4,7 @@ import { createContext, type ReactNode, useContext, useLayoutEffect, useState } 
 export interface TitleBarContent {
   /** Buttons for the right side. */
   trailingActions?: ReactNode
-  /** The button that shows or hides the chats of a day. While they are open, it is beside their tabs. */
+  /** The button that shows or hides the chats beside a day. It is beside their tabs while the chats are open. */
   chatToggle?: ReactNode
   /** Items of the page's "more" menu. */
   actionMenuItems?: ReactNode
@@ -41,9 +41,9 @@ export function TitleBarSlotsProvider({ children }: { children: ReactNode }) {
 export const useTitleBarContent = contentSlot.useShowContent
 export const useTitleBarChats = chatsSlot.useShowContent
 
-/** Returns what the current page provides. Undefined on screens outside the open journal, such as the lock screen. */
+/** Returns what the current page shows in the title bar. Undefined while no journal is open, as on the lock screen. */
 export const useTitleBarContentSlot = contentSlot.useCurrentContent
-/** Returns the tabs of the chats beside a day, or undefined if no chats are open. */
+/** Returns the tabs of the chats that are open beside a day of the journal, or undefined if there are none. */
 export const useTitleBarChatsSlot = chatsSlot.useCurrentContent
 
 /** Creates a component and two hooks, with which a page can show its own content in the title bar. */
