@@ -6,7 +6,6 @@ import { queryKeys, sortedUnique } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { entryAnalysisRepository } from './repositories.ts'
 
-/** Texts that tell the user why analysis is paused. */
 export const analysisPauseReasons: Record<AnalysisPauseReason, { title: string; text: string }> = {
   service_unavailable: {
     title: 'AI analysis paused',

@@ -9,8 +9,8 @@ import { isDateInCachedRange } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 
 /**
- * Milliseconds between refreshes of the lists of days while the user is typing. Typing hardly changes these lists, and
- * each save updates them in the cache.
+ * While the user is typing, the cached lists of entries are read again at most once in this many milliseconds. Typing
+ * hardly changes them, and each save updates them in the cache.
  */
 const RANGE_REFRESH_INTERVAL_MS = 60_000
 
@@ -101,7 +101,7 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     },
     /**
      * Call this after a sync. It refreshes what `applyChanges` can miss: the change log doesn't contain reflections,
-     * personas and the user's name, and lists of days are refreshed only once a minute.
+     * personas and the user's name, and lists of entries are refreshed only once a minute.
      */
     invalidateSynced(): void {
       void refreshChats(cache)
@@ -151,8 +151,8 @@ function findKeysOfChangedMoments(
 }
 
 /**
- * Returns whether the cached lists of days must be read again at once: an entry was finished, reopened or deleted, or a
- * list doesn't contain a new entry yet.
+ * Returns whether the cached lists of entries must be read again at once, because an entry was finished, reopened or
+ * deleted, or because a list doesn't contain a new entry yet.
  */
 function mustRefreshRangesNow(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
   const entryChanges = changes.filter(({ table_name }) => table_name === 'entries')

@@ -33,7 +33,7 @@ function createCacheOfAllQueries() {
   const cachedKeys = {
     day: entry.byDate(DAY),
     'other day': entry.byDate('2026-05-03'),
-    'list of days': entries.metadataInRange('2026-05-01', '2026-05-31'),
+    'list of entries': entries.metadataInRange('2026-05-01', '2026-05-31'),
     'list of images': entries.imagePreviewsInRange('2026-05-01', '2026-05-31'),
     'status of the day': analysis.entryScheduling(DAY),
     'status of other days': analysis.entrySchedulingByDates(['2026-05-03']),
@@ -54,7 +54,9 @@ function createCacheOfAllQueries() {
   for (const key of Object.values(cachedKeys)) cache.setQueryData(key, 'something')
   for (const key of [cachedKeys['random moment'], cachedKeys['random moment of a thread']])
     cache.setQueryData(key, { id: 'moment' })
-  cache.setQueryData(cachedKeys['list of days'], [{ id: 'entry', entry_date: DAY, word_count: 1, is_finished: false }])
+  cache.setQueryData(cachedKeys['list of entries'], [
+    { id: 'entry', entry_date: DAY, word_count: 1, is_finished: false },
+  ])
   const listOutdated = () =>
     Object.keys(cachedKeys).filter(
       (name) => cache.getQueryState(cachedKeys[name as keyof typeof cachedKeys])?.isInvalidated,
@@ -69,16 +71,16 @@ const queriesWithMoments = ['moment', 'moments of an entry', 'thread', 'threads'
 const randomMoments = ['random moment', 'random moment of a thread']
 
 test.each<[string, ChangeLogRecord[], string[]]>([
-  ['a saved entry', [createEntryChange()], ['day', 'list of days', 'list of images', 'status of the day']],
+  ['a saved entry', [createEntryChange()], ['day', 'list of entries', 'list of images', 'status of the day']],
   [
     'a finished or deleted entry',
     [createEntryChange({ action: 'status_change' })],
-    ['day', 'list of days', 'list of images', 'status of the day', 'status of other days'],
+    ['day', 'list of entries', 'list of images', 'status of the day', 'status of other days'],
   ],
   [
     'an analysed entry',
     [createChange('entry_analysis', { entry_id: 'entry' })],
-    ['list of days', 'list of images', 'status of the day', 'status of other days', 'analysis activity', 'chapter'],
+    ['list of entries', 'list of images', 'status of the day', 'status of other days', 'analysis activity', 'chapter'],
   ],
   [
     'a moment',
@@ -110,7 +112,7 @@ test.each<[string, ChangeLogRecord[], string[]]>([
   expect(listOutdated().toSorted()).toEqual(expected.toSorted())
 })
 
-test('refreshes lists of days at once for a new day, but only once a minute while the user is typing', () => {
+test('refreshes lists of entries at once for a new day, but only once a minute while the user is typing', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 4, 12) })
   onTestFinished(() => void vi.useRealTimers())
   const { cache, listOutdated, markAllAsFresh } = createCacheOfAllQueries()
@@ -119,7 +121,7 @@ test('refreshes lists of days at once for a new day, but only once a minute whil
     markAllAsFresh()
     vi.advanceTimersByTime(seconds * 1000)
     applyChanges([lastChange])
-    return listOutdated().includes('list of days')
+    return listOutdated().includes('list of entries')
   }
   expect(refreshesListsAfter(0, createEntryChange())).toBe(true)
   expect(refreshesListsAfter(10, createEntryChange())).toBe(false)

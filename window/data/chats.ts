@@ -26,7 +26,10 @@ export function useChat(chatId: string | undefined) {
 const FIRST_PAGE_SIZE = 24
 const NEXT_PAGE_SIZE = 60
 
-/** Reads all messages of a reflection, oldest first. The newest messages are loaded and shown first. */
+/**
+ * Reads all messages of a reflection, sorted from oldest to newest. The newest ones are loaded first, and shown while
+ * the others are still loading.
+ */
 export function useReflectionMessages(chatId: string) {
   const cache = useQueryClient()
   const queryKey = reflections.messages(chatId)

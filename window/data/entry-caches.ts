@@ -1,4 +1,4 @@
-/** Updates the cached entry and the cached lists of days after a save, so that they don't have to be read again. */
+/** Updates the cached entry and the cached lists of entries after a save, so that they don't have to be read again. */
 
 import type { QueryClient, QueryKey } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
@@ -16,8 +16,8 @@ export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   updateCachedRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
   )
-  // This function is only called if a list of images is cached. Searching the whole text for images at every save would
-  // slow down typing.
+  // The callback below searches the whole text for images, which would slow down typing if it happened at every save.
+  // It only runs if a list of images is cached.
   updateCachedRanges<EntryImagePreview>(
     cache,
     queryKeys.entries.imagePreviewsInRangeRoot(),
@@ -42,7 +42,7 @@ export function replaceEntry(cache: QueryClient, id: string, day: DayKey | undef
   cache.setQueryData(queryKeys.entry.byDate(day), entry)
 }
 
-/** Adds an entry to a list of days, or replaces it there. Returns the same array if nothing has changed. */
+/** Adds an entry's metadata to a list, or replaces it there. Returns the same array if nothing has changed. */
 export function upsertEntryMetadata(entries: EntryMetadata[], entry: EntryMetadata): EntryMetadata[] {
   const { id, entry_date, word_count, is_finished } = entry
   const metadata: EntryMetadata = { id, entry_date, word_count: word_count ?? null, is_finished }

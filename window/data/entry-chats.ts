@@ -1,6 +1,6 @@
 /**
- * Reads and creates the reflections of a day: those that were started beside its entry, and all others with messages of
- * that day.
+ * Reads and creates the reflections of an entry, which the user starts in the panel next to its text. Also finds all
+ * reflections with messages from certain days.
  */
 
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
@@ -15,8 +15,8 @@ import { chatsRepository, entryReflectionsRepository } from './repositories.ts'
 const { reflections, entryReflections } = queryKeys
 
 /**
- * Reads the reflections that were started beside an entry, newest first. The data is undefined if the entry hasn't been
- * saved yet.
+ * Reads the reflections that were started in the panel next to an entry, newest first. The data is undefined if the
+ * entry hasn't been saved yet.
  */
 export function useEntryChats(entryId: string | undefined) {
   return useQuery({

@@ -104,7 +104,6 @@ function subscribeToImage(request: ImageRequest, listener: (state: ImageState) =
   }
 }
 
-/** Returns the image from the cache, or adds it to the queue of images to read. */
 function getOrRequestImage(key: string, request: ImageRequest): CachedImage {
   const cached = cachedImages.get(key)
   const mustReadAgain = cached?.state === UNAVAILABLE && cached.revision !== request.revision

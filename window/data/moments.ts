@@ -15,8 +15,8 @@ export function momentByIdQuery(id: string | undefined) {
 }
 
 /**
- * Reads a moment without the columns that only sync changes. Otherwise, each sync would cause the screen to be drawn
- * again.
+ * Reads only the columns of a moment that the page needs. Otherwise, a sync that changes other columns would cause the
+ * screen to be drawn again.
  */
 async function fetchMoment(momentId: string) {
   const moment = await momentsRepository.getById(momentId)
@@ -66,7 +66,10 @@ export interface EnabledOption {
   enabled?: boolean
 }
 
-/** Reads a random moment from the past. It stays the same until it changes or `refetch` is called. */
+/**
+ * Reads a random moment from the past. Another one is chosen when this one is changed or deleted, or when `refetch` is
+ * called.
+ */
 export function useResurfacedMoment({ enabled = true }: EnabledOption = {}) {
   return useQuery<ResurfacedMoment | null>({
     ...queryPresets.localListQuery,
@@ -87,7 +90,7 @@ export function useThreadRelationsByEntry(entryId: string | undefined) {
   })
 }
 
-/** Deletes a moment. The change log refreshes the screens afterwards. */
+/** Deletes a moment. The cache isn't updated here: `useChangeLogWatcher` does that after each change of the journal. */
 export function useDeleteMoment() {
   return useMutation({
     mutationFn: async ({ id }: { id: string }) => {

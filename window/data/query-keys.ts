@@ -43,7 +43,8 @@ export const queryKeys = {
   entry: {
     byDate: (day: DayKey) => ['entry', 'by-date', day],
     /**
-     * No query reads this. It stores the last saved entry by its id, so that its day can be found when it is deleted.
+     * No query has this key. Each saved entry is cached under it, so that `useDeleteEntry` can find the day of an entry
+     * by its id.
      */
     byId: (id: string) => ['entry', 'by-id', id],
   },

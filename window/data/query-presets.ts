@@ -7,7 +7,6 @@ const HOUR = 60 * MINUTE
 export const queryPresets = {
   /** For a single record. */
   localDetailQuery: { staleTime: 5 * MINUTE, gcTime: 10 * MINUTE, refetchOnWindowFocus: false, retry: false },
-  /** For lists. */
   localListQuery: { staleTime: 5 * MINUTE, gcTime: 10 * MINUTE, refetchOnWindowFocus: false, retry: false },
   /** For data that hardly ever changes. */
   localReferenceQuery: { staleTime: HOUR, gcTime: 2 * HOUR, refetchOnWindowFocus: false, retry: false },

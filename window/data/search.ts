@@ -37,7 +37,7 @@ export function useGlobalSearch(term: string, { enabled = true, ...options }: Gl
 interface SearchInput {
   /** The text in the search field. */
   query: string
-  /** The same text, but only updated when the user pauses typing. This one is searched for. */
+  /** The same text, but only updated when the user pauses typing. The search uses this text. */
   debounced: string
   searchType: NonNullable<SearchOptions['type']>
   hasDateRange?: boolean

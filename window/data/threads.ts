@@ -42,8 +42,8 @@ export function useThreadBrowseList() {
     queryKey: queryKeys.threads.list(),
     queryFn: () => threadsRepository.getBrowseRows(),
     staleTime: 120_000,
-    // Dates are parsed here and not in `queryFn`. TanStack Query can't compare `Date` objects, so it would take each
-    // list that is read for a new one.
+    // Dates are parsed here and not in `queryFn`: TanStack Query can't compare `Date` objects, so it would treat the
+    // list as changed after each read.
     select: toBrowseRows,
   })
 }
@@ -66,7 +66,10 @@ export function useThreadTimeline(threadId: string, enabled: boolean) {
   })
 }
 
-/** Reads a random moment of the thread. It stays the same until it changes or `refetch` is called. */
+/**
+ * Reads a random moment of the thread. Another one is chosen when this one is changed or deleted or leaves the thread,
+ * or when `refetch` is called.
+ */
 export function useThreadRandomMoment(threadId: string | undefined, { enabled = true }: EnabledOption = {}) {
   return useQuery<ResurfacedMoment | null>({
     ...queryPresets.localListQuery,

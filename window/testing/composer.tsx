@@ -1,7 +1,7 @@
 /**
  * Shows only the message field of a reflection, with the fake bridge. Tests open this page in a real browser, and you
- * can open it to try the field by hand. In the browser's console, `composer` shows what was written and sent, and
- * renders the field with other properties.
+ * can open it to try the field by hand. In the browser's console, `composer.show({ … })` renders the field with other
+ * properties, and `composer.value` and `composer.sentMessages` contain what was written and sent.
  */
 
 import { QueryClientProvider } from '@tanstack/react-query'
@@ -51,19 +51,19 @@ const fakeBridge = installFakeBridge({
 })
 
 interface ComposerWithStateProps extends ComponentProps<typeof ChatComposer> {
-  memory: boolean
-  persona: string
+  journalMemoryEnabled: boolean
+  personaId: string
 }
 
 const composer = {
   value: '',
-  persona: '',
-  sent: [] as string[],
+  personaId: '',
+  sentMessages: [] as string[],
   /** Called when a message is sent. Replace it to test slow or failing requests. */
-  submit: async (_text: string): Promise<boolean> => true,
-  set: (_text: string): void => {},
-  /** Makes the field editable again after it was rendered with `isReadOnly`. */
-  allow: (): void => {},
+  onSubmit: async (_text: string): Promise<boolean> => true,
+  setValue: (_text: string): void => {},
+  /** Makes the field editable after it was rendered with `isReadOnly`. */
+  makeEditable: (): void => {},
   show({ inDialog = false, ...props }: Partial<ComposerWithStateProps> & { inDialog?: boolean } = {}) {
     const composerElement = <ComposerWithState key={++renderCount} {...props} />
     const page = (
@@ -88,29 +88,32 @@ const composer = {
 }
 
 function ComposerWithState({
-  memory = true,
-  persona = DEFAULT_REFLECTION_PERSONA_ID,
   value: initialValue = '',
+  isReadOnly: initialIsReadOnly = false,
+  personaId: initialPersonaId = DEFAULT_REFLECTION_PERSONA_ID,
+  journalMemoryEnabled: initialMemoryEnabled = true,
   ...props
 }: Partial<ComposerWithStateProps>) {
   const [value, setValue] = useState(initialValue)
-  const [journalMemoryEnabled, setMemory] = useState(memory)
-  const [personaId, setPersona] = useState(persona)
+  const [isReadOnly, setReadOnly] = useState(initialIsReadOnly)
+  const [personaId, setPersonaId] = useState(initialPersonaId)
+  const [journalMemoryEnabled, setJournalMemoryEnabled] = useState(initialMemoryEnabled)
   const [model, setModel] = useState<ReflectModel>('deepseek-v4-1-flash')
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>('xhigh')
+
   composer.value = value
-  const [isReadOnly, setReadOnly] = useState(props.isReadOnly ?? false)
+  composer.personaId = personaId
   // Render at once. Otherwise, the next keystroke could still go into the old text.
-  composer.set = (text) => flushSync(() => setValue(text))
-  composer.allow = () => flushSync(() => setReadOnly(false))
-  composer.persona = personaId
+  composer.setValue = (text) => flushSync(() => setValue(text))
+  composer.makeEditable = () => flushSync(() => setReadOnly(false))
+
   return (
     <ChatComposer
       settings={{
         personaId,
-        setPersona: async (id) => setPersona(id),
+        setPersona: async (id) => setPersonaId(id),
         journalMemoryEnabled,
-        setJournalMemoryEnabled: async (isEnabled) => setMemory(isEnabled),
+        setJournalMemoryEnabled: async (isEnabled) => setJournalMemoryEnabled(isEnabled),
         model,
         setModel: async (next) => setModel(next),
         reasoningEffort,
@@ -119,8 +122,8 @@ function ComposerWithState({
       value={value}
       onValueChange={setValue}
       onSubmit={async (text) => {
-        composer.sent.push(text)
-        return composer.submit(text)
+        composer.sentMessages.push(text)
+        return composer.onSubmit(text)
       }}
       isBusy={false}
       autoFocus

@@ -1,7 +1,7 @@
 /**
  * Shows only the editor of a day, with the fake bridge. Tests open this page in a real browser, and you can open it to
- * try the editor by hand. In the browser's console, `journalEditor` shows another document, and contains what the
- * editor has reported.
+ * try the editor by hand. In the browser's console, `journalEditor.show([…])` opens another document, and
+ * `journalEditor.document` is what the editor has reported last.
  */
 
 import { StrictMode } from 'react'
@@ -14,10 +14,6 @@ import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
 
-/**
- * Draws an image that shows the given text. The text is a part of the image's id, so that a test can recognise the
- * image on a screenshot.
- */
 async function createPngWithText(text: string): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(1200, 800)
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
@@ -33,7 +29,7 @@ const fakeBridge = installFakeBridge({
   'spellcheck:replace': () => {},
   'attachments:readImage': async (id) => ({
     status: 'available',
-    bytes: await createPngWithText(id.slice(-4)),
+    bytes: await createPngWithText(id.slice(-4)), // the end of the id, so that images can be told apart
     mimeType: 'image/png',
   }),
 })

@@ -5,7 +5,7 @@ import { cn } from './cn.ts'
 import { DialogFooter, overlayClassName } from './dialog.tsx'
 
 /**
- * A dialog in which the user must decide something. Clicking beside it doesn't close it. Put the button that cancels
+ * A dialog in which the user must decide something. Clicking outside doesn't close it. Put the button that cancels
  * first, and the action last. Keep `open` true while the action is running.
  */
 export const AlertDialog = BaseAlertDialog.Root

@@ -9,13 +9,12 @@ export interface AsChildProps {
   children?: ReactNode
 }
 
-/** The properties of a Base UI component. `className` and `style` can't be functions here, as they can in Base UI. */
+/** The properties of a Base UI component, except that `className` and `style` can't be functions. */
 export type Styled<Props> = Omit<Props, 'className' | 'style'> & {
   className?: string | undefined
   style?: CSSProperties | undefined
 }
 
-/** The properties of a Base UI component that also accepts `asChild`. */
 export type WithAsChild<Props> = Styled<Props> & AsChildProps
 
 /** Replaces `asChild` by the `render` property, with which Base UI does the same. */
@@ -36,8 +35,8 @@ export function resolveTriggerProps<
 }
 
 /**
- * Returns whether an element is rendered as a `<button>`. What a component renders can't be known, so the caller says
- * what is likely: in a trigger, a component is usually a button, and in a `Button`, it is usually a link.
+ * Returns whether an element is rendered as a `<button>`. For a component, this can't be known, so `isComponentButton`
+ * is returned: true in a trigger, where it is usually a button, and false in a `Button`, where it is usually a link.
  */
 export function rendersButton(element: unknown, isComponentButton = true): boolean {
   if (!isValidElement(element)) return true

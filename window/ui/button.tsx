@@ -92,7 +92,6 @@ function isLinkElement(element: unknown): element is ReactElement {
   return element.type === 'a' || 'href' in element.props || 'to' in element.props
 }
 
-/** Renders a link with the look of a button. */
 function LinkButton({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
   return useRender({ render, ref, props })
 }

@@ -84,7 +84,6 @@ export function CarouselItem({ className, ...props }: ComponentProps<'div'>) {
   )
 }
 
-/** Dots that show which slide is selected. Clicking a dot shows its slide. */
 export function CarouselDots({ className, ...props }: ComponentProps<'div'>) {
   const { scrollSnaps, selectedIndex, scrollTo } = useCarousel()
   if (scrollSnaps.length < 2) return null

@@ -88,8 +88,8 @@ export function DialogContent({
       <BaseDialog.Backdrop
         data-slot="dialog-overlay"
         className={cn(overlayClassName, extraOverlayClassName)}
-        // Keep the focus in the dialog when the user clicks beside it. It may stay open, for example because of unsaved
-        // text.
+        // Keep the focus in the dialog when the user clicks outside. The dialog may stay open, for example because of
+        // unsaved text.
         onMouseDown={(event) => event.preventDefault()}
       />
       <BaseDialog.Popup
@@ -106,7 +106,6 @@ export function DialogContent({
   )
 }
 
-/** The button with the cross, in the top corner of dialogs and sheets. */
 export function CloseButton() {
   return (
     <BaseDialog.Close
@@ -119,11 +118,7 @@ export function CloseButton() {
   )
 }
 
-/**
- * Closes the dialog on Escape if Base UI can't do it, because an element in the dialog has stopped the event. A control
- * may need Escape for itself and call `preventDefault`. This is only known after all listeners have run, so the code
- * waits for the next task.
- */
+/** Closes the dialog on Escape even if an element inside has stopped the event, so that Base UI doesn't notice it. */
 function CloseOnEscape({
   content,
   onEscapeKeyDown,
@@ -143,6 +138,8 @@ function CloseOnEscape({
       if (!isInDialog) return
       latestOnEscapeKeyDown.current?.(event)
       if (event.defaultPrevented) return
+      // Wait until all listeners have run. If a control has used the key itself and called `preventDefault`, the dialog
+      // stays open.
       setTimeout(() => {
         const isHandled = event.defaultPrevented || escapeState?.handledEvents.has(event)
         if (!isHandled) escapeState?.dialogActions.current?.close()

@@ -117,8 +117,8 @@ export function MultiSelectValue({
 }
 
 /**
- * True inside an invisible copy of the options. With it, their labels are known before the list is opened for the first
- * time.
+ * True in an invisible copy of the options. The copy only collects their labels, because the closed field needs them
+ * before the list is opened for the first time.
  */
 const LabelsOnly = createContext(false)
 

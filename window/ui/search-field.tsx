@@ -8,7 +8,6 @@ interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'type'> {
   label: string
 }
 
-/** A search field for the list below it. */
 export function SearchField({ label, className, ...props }: SearchFieldProps) {
   return (
     <div className={cn('relative w-60', className)}>

@@ -11,8 +11,8 @@ interface SelectProps<Value> extends Omit<BaseSelect.Root.Props<Value>, 'onValue
 }
 
 /**
- * A list from which the user chooses one value. `onValueChange` isn't called when the value becomes empty, because the
- * user can't do that.
+ * A list from which the user chooses one value. The choice can't be cleared, so `onValueChange` is never called with
+ * null.
  */
 export function Select<Value = string>({ onValueChange, ...props }: SelectProps<Value>) {
   return (

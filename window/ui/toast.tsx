@@ -157,8 +157,8 @@ export function Toaster({ className, ...props }: ToasterProps) {
   return (
     <SonnerToaster
       theme={theme as ToasterProps['theme']}
-      // `theme.css` sets `--notice-top`, the height at which toasts cover the least. A toast with `data-standing` may
-      // stay for hours, so dialogs cover it.
+      // `theme.css` sets `--notice-top`, the distance from the top of the window at which toasts hide the least of the
+      // page. A toast with `data-standing` may stay for hours, so it appears behind dialogs.
       className={cn(
         'top-(--notice-top)! lg:left-[calc(50%+var(--page-start,0px)/2)]! has-[[data-front=true]_[data-standing]]:z-40!',
         className,

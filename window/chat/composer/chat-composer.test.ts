@@ -16,7 +16,7 @@ const messageField = () => page.locator('.bn-editor')
 const mentionMenu = () => page.getByRole('listbox', { name: 'Journal sources' })
 const buttonNamed = (name: string) => page.getByRole('button', { name, exact: true })
 const readMessage = () => page.evaluate<string>('composer.value.trimEnd()')
-const sentMessages = () => page.evaluate<string[]>('composer.sent')
+const sentMessages = () => page.evaluate<string[]>('composer.sentMessages')
 
 const showComposer = async (props: object) => {
   await page.evaluate((props) => Reflect.get(window, 'composer').show(props), props)
@@ -62,7 +62,7 @@ test('text that is typed before the editor is ready is added at the end of a res
 
 test('the composer has the focus when it stops being read-only', async () => {
   await showComposer({ isReadOnly: true, value: 'Why' })
-  await page.evaluate('composer.allow()')
+  await page.evaluate('composer.makeEditable()')
   await page.locator('.bn-editor[contenteditable=true]').waitFor()
   await type('?')
   await expect.poll(readMessage).toBe('Why?')
@@ -70,7 +70,7 @@ test('the composer has the focus when it stops being read-only', async () => {
 
 describe('a text that the parent component sets', () => {
   const replaceTextAndType = async (text: string) => {
-    await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
+    await page.evaluate((text) => Reflect.get(window, 'composer').setValue(text), text)
     await messageField().focus()
     await press('Control+End')
     await type('!')
@@ -122,8 +122,8 @@ describe('a text that the parent component sets', () => {
     await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
     await page.evaluate(
       (mention) => {
-        const { value, set } = Reflect.get(window, 'composer')
-        set(`${mention} ${value}`)
+        const { value, setValue } = Reflect.get(window, 'composer')
+        setValue(`${mention} ${value}`)
       },
       threadLink('Mar 5, 2025', 'e1'),
     )
@@ -229,7 +229,7 @@ describe('"@"', () => {
   })
 
   test('does not open the menu while journal memory is off, and mentions are sent as plain text', async () => {
-    await showComposer({ memory: false, value: `Of ${threadLink('a\\] b', 't1')}` })
+    await showComposer({ journalMemoryEnabled: false, value: `Of ${threadLink('a\\] b', 't1')}` })
     await page.getByText('Journal memory is off. Mentions will be sent as plain text.').waitFor()
     await messageField().click()
     await press('Control+End')
@@ -267,7 +267,7 @@ describe('a message that cannot be sent stays in the composer', () => {
   })
 
   test('the user can continue to type if the parent component does not send the message', async () => {
-    await page.evaluate('composer.submit = async () => false')
+    await page.evaluate('composer.onSubmit = async () => false')
     await type('Why')
     await press('Enter')
     await expect.poll(sentMessages).toEqual(['Why'])
@@ -278,18 +278,18 @@ describe('a message that cannot be sent stays in the composer', () => {
 
 describe('no typed character is lost', () => {
   test('while the previous message is being sent, even if another composer appears', async () => {
-    await page.evaluate(`composer.submit = () => new Promise((resolve) => (composer.answer = resolve))`)
+    await page.evaluate(`composer.onSubmit = () => new Promise((resolve) => (composer.finishSubmit = resolve))`)
     await type('Why')
     await press('Enter')
     await type('And then')
-    await page.evaluate('composer.answer(true)')
+    await page.evaluate('composer.finishSubmit(true)')
     await expect.poll(readMessage).toBe('And then')
 
     await press('Enter')
     await type('On a ')
     await showComposer({ isReadOnly: true })
     await type('new ')
-    await page.evaluate('composer.allow()')
+    await page.evaluate('composer.makeEditable()')
     await page.locator('.bn-editor[contenteditable=true]').waitFor()
     await type('screen')
     await expect.poll(readMessage).toBe('On a new screen')
@@ -357,7 +357,7 @@ test('Escape closes the menu or preview first, and then the dialog around the co
 
 describe('chat settings', () => {
   const openSettings = () => page.getByRole('button', { name: 'Chat settings' }).click()
-  const selectedPersona = () => page.evaluate<string>('composer.persona')
+  const selectedPersona = () => page.evaluate<string>('composer.personaId')
   const fakePersonas = (names: string[]) =>
     page.evaluate((names) => {
       const rows = names.map((name) => ({ id: name, name, instructions: 'Be kind.', updated_at: '' }))
@@ -404,11 +404,11 @@ describe('chat settings', () => {
 
   test('a persona that sync has just pulled stays chosen, even if the cached list does not contain it yet', async () => {
     await fakePersonas(['Brought'])
-    await showComposer({ persona: 'Brought' })
+    await showComposer({ personaId: 'Brought' })
     await openSettings()
     await page.getByRole('menuitem', { name: 'Persona Brought' }).waitFor()
     expect(await selectedPersona()).toBe('Brought')
-    await showComposer({ persona: 'Gone' })
+    await showComposer({ personaId: 'Gone' })
     await expect.poll(selectedPersona).toBe('builtin:default')
   })
 })

@@ -1,5 +1,4 @@
 export interface GrainientParameters {
-  /** Factor for the speed of the animation. */
   timeSpeed: number
   /** Moves the edges of all colour bands in the same direction. */
   colorBalance: number
