@@ -24,7 +24,6 @@ export function GatheringState({ children }: { children: ReactNode }) {
   )
 }
 
-/** A "not found" message in the middle of the page or dialog. */
 export function CenteredNotFoundState(texts: { title: string; description: string }) {
   return (
     <div className="grid flex-1 place-items-center">

@@ -10,8 +10,9 @@ import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
 /**
- * The first screen of the open journal. The space above the button for today's entry doesn't depend on the content
- * below it, so the button doesn't move when that content is loaded. The page looks centred if the memory has two lines.
+ * The first screen of the open journal. The space above the button for today's entry is calculated from the height of
+ * the window and not from the content below it, so the button doesn't move when that content is loaded. With a quote of
+ * two lines in the memory card, the page looks centred.
  */
 export function HomePage() {
   const today = toDayKey(useToday())

@@ -10,7 +10,10 @@ import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
 import { isBlockJson, plainMomentName } from './plain-moment-name.ts'
 
-/** How often to ask for another memory. They are chosen at random, so the same one can be returned again. */
+/**
+ * How many times to ask for a different memory before giving up. Memories are chosen at random, so the same one can be
+ * returned again.
+ */
 const MAX_REFETCHES = 5
 
 /**
@@ -78,7 +81,7 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
 
 /** Returns a quote from the moment, or the moment's own text if it has no quote. */
 function memoryQuote({ quote, content }: ResurfacedMoment): string {
-  // Like names, older quotes can be stored as editor blocks.
+  // Older quotes can be stored as editor blocks, like older names of moments.
   const quoteText = quote && isBlockJson(quote) ? plainMomentName(quote) : momentMarkdownToPlainText(quote)
   return capitalizeFirstLetter(quoteText || momentMarkdownToPlainText(content))
 }

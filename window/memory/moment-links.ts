@@ -23,9 +23,7 @@ export function classifyMomentThreadLink(href: string, linkedThreads: LinkedThre
   return threads.length === 1 ? { kind: 'thread', thread } : { kind: 'group', threads }
 }
 
-/**
- * Returns the threads that a moment belongs to, sorted by name. `relations` can also contain those of other moments.
- */
+/** Returns the threads that a moment belongs to, sorted by name. Relations of other moments are ignored. */
 export function findLinkedThreads(momentId: string, relations: ResolvedRelation[]): LinkedThread[] {
   const nameById = new Map<string, string | null>()
   for (const { moment_id, thread_id, thread_name } of relations) {

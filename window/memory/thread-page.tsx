@@ -68,7 +68,7 @@ export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation =
   )
 }
 
-/** Adds the item for pinning to the thread's menu in the title bar. */
+/** Puts the "Pin to sidebar" item into the thread's menu in the title bar. Renders nothing itself. */
 function TitleBarPinMenuItem({ threadId }: { threadId: string }) {
   useTitleBarContent(
     useMemo(() => ({ actionMenuItems: <PinMenuItem target={{ type: 'thread', id: threadId }} /> }), [threadId]),

@@ -51,7 +51,6 @@ function ThreadActivitySparkline({ type, activity }: ThreadActivitySparklineProp
   )
 }
 
-/** Returns the height of a week's bar in pixels. */
 function calculateBarHeight(momentCount: number): number {
   if (momentCount === 0) return 2
   const fraction = Math.min(Math.sqrt(momentCount / MOMENTS_FOR_FULL_BAR), 1)

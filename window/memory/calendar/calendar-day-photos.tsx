@@ -11,7 +11,10 @@ interface CalendarDayPhotosProps {
    */
   availabilityRevision: number
   tabIndex: 0 | -1
-  /** Whether the pointer or the keyboard can reach the buttons of the carousel. Otherwise they aren't rendered. */
+  /**
+   * Whether to render the buttons of the carousel. They are only needed while the pointer is over the day, or while the
+   * Tab key can reach it.
+   */
   showsControls: boolean
   label: string
   imageClassName: string | undefined

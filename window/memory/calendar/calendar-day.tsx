@@ -40,7 +40,7 @@ export const CalendarDay = memo(function CalendarDay({
 }: CalendarDayProps) {
   const state = getDayState(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
-  const isEmptyFutureDay = day > today && !data // an entry from a time zone further east can have tomorrow's date
+  const isEmptyFutureDay = day > today && !data // an entry written in a time zone further east can have tomorrow's date
   const tabIndex = isTabStop ? 0 : -1
   const [isHovered, setHovered] = useState(false)
   // Everything but the number of the day is faded if the day belongs to a neighbouring month.
@@ -173,7 +173,6 @@ function dayNumberClassName({ state, isToday, isInMonth, hasImage, isEmptyFuture
 
 const WORDS_PER_LINE = 130
 const MAX_LINES = 6
-/** The distance between two lines, in pixels. */
 const LINE_DISTANCE = 8
 
 interface EntryLinesProps {

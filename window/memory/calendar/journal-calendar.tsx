@@ -158,7 +158,8 @@ export function JournalCalendar({
         <div style={{ height: `${MONTH_COUNT * 100}%` }} />
         {months.map((renderedIndex) => (
           <CalendarMonth
-            // The key changes with the time zone, so that all days are rendered again. They then begin at another time.
+            // `today` is midnight in the user's time zone, so this key changes with the time zone. A new key makes
+            // React create the month again, with dates for the new time zone.
             key={`${renderedIndex} ${today.getTime()}`}
             monthIndex={renderedIndex}
             today={today}

@@ -11,7 +11,6 @@ interface ThreadMentionsHeatmapProps {
   defaultYear: number | undefined
 }
 
-/** A heatmap of the days on which a thread was mentioned. */
 export function ThreadMentionsHeatmap({ threadId, onSelectDate, defaultYear }: ThreadMentionsHeatmapProps) {
   const { year, currentYear, setYear } = useShownYear(defaultYear)
   const { data: mentions = noMentions } = useThreadMentionDates(threadId, `${year}-01-01`, `${year}-12-31`)

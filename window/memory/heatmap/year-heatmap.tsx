@@ -24,11 +24,9 @@ interface YearHeatmapProps {
   /** Returns what the card of a day shows below the date. The card opens when the pointer is over the day. */
   renderDayDetails: (day: DayKey) => ReactNode
   onSelect: (day: DayKey) => void
-  /** The statistics below the heatmap. */
   statistics: [label: string, value: string][]
 }
 
-/** A heatmap with a square for each day of a year. */
 export function YearHeatmap({
   label,
   year,
@@ -212,8 +210,8 @@ function useDayCard() {
 }
 
 /**
- * Keeps the year that a heatmap shows. It starts with `defaultYear`, or with the current year if that year can't be
- * shown. If `defaultYear` changes later, the heatmap switches to it.
+ * Keeps the year that a heatmap shows. It starts with `defaultYear` if that year can be shown, and otherwise with the
+ * current year. If `defaultYear` changes later, the heatmap switches to it.
  */
 export function useShownYear(defaultYear?: number) {
   const [currentYear] = useState(() => new Date().getFullYear())

@@ -8,7 +8,10 @@ const BUCKET_WIDTH = 8
 /** How much a moment counts for its own bucket (the value in the middle), and for three buckets on each side. */
 const BUCKET_WEIGHTS = [0.08, 0.28, 0.62, 1, 0.62, 0.28, 0.08]
 const MIDDLE_WEIGHT_INDEX = 3
-/** The lowest activity at which the band has its full height. A thread with few moments therefore has a low band. */
+/**
+ * The band has its full height where the activity is highest, but only if the activity there is at least this high. A
+ * thread with few moments therefore has a low band.
+ */
 const MIN_FULL_ACTIVITY = 8
 /** The largest distance between the axis and the edge of the band, in percent of the element's height. */
 const MAX_AMPLITUDE = 46

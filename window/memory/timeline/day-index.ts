@@ -20,7 +20,7 @@ export function monthIndexOf(day: number): number {
   return date.getUTCFullYear() * 12 + date.getUTCMonth()
 }
 
-/** Returns the first day of a month, which is numbered like in `monthIndexOf`. */
+/** Returns the first day of a month. The month is given as year × 12 + month, where January is 0. */
 export function firstDayOfMonth(monthIndex: number): number {
   return Math.floor(Date.UTC(Math.floor(monthIndex / 12), monthIndex % 12) / DAY_MS)
 }

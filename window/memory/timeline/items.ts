@@ -73,7 +73,10 @@ function comparePriority(a: TimelineItem, b: TimelineItem): number {
   return compareKeyMomentsFirst(a, b) || a.revealAt - b.revealAt || b.rank - a.rank
 }
 
-/** Marks the latest of the most significant items as a key moment. */
+/**
+ * Makes the latest of the most significant items a key moment. Without any key moment, the timeline would show no cards
+ * at zoom 0.
+ */
 function markMostSignificantAsKey(dated: DatedItem[]): void {
   const highestRank = Math.max(...dated.map(({ rank }) => rank))
   const item = dated.findLast(({ rank }) => rank === highestRank)
@@ -99,7 +102,8 @@ function assignRevealZooms(dated: DatedItem[]): void {
 function calculateRevealDelay(rank: number, nearbyCount: number, index: number): number {
   const insignificance = 2 - rank
   const density = Math.min(1, Math.log2(nearbyCount) / 5)
-  // Seven neighbouring moments get different numbers, so that the first cards are spread over the whole timeline.
+  // Successive moments get different delays, so that the first cards are spread over the whole timeline. With equal
+  // delays, the cards would appear from left to right.
   const turn = index % 7
   return insignificance * 0.16 + density * 0.38 + turn * 0.018
 }

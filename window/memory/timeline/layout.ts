@@ -33,8 +33,8 @@ const CARD_GAP = 12
 /** The smallest distance between a card and the axis, in pixels. Below the axis, the dates need space. */
 const MIN_OFFSETS = { top: 28, bottom: 40 }
 /**
- * Neighbouring cards have different distances from the axis, so that they are separated by the lines that connect the
- * cards with the axis. The values are fractions of the available height.
+ * Distances between the cards and the axis, as fractions of the available height. Some cards are close to the axis and
+ * some are far from it, so that the line from a far card to the axis separates the close cards on its left and right.
  */
 const HEIGHT_FRACTIONS = [0.24, 0.56, 0.56, 0.24] as const
 
@@ -53,7 +53,7 @@ export function layoutTimeline(
 
   for (const [index, item] of priorityOrder.entries()) {
     const opacity = Math.min(1, (zoom - item.revealAt) / REVEAL_SPAN)
-    if (opacity <= 0) break // the cards of all other items appear at a higher zoom
+    if (opacity <= 0) break // all remaining cards appear only at a higher zoom
     const x = markerByItem.get(item)?.x ?? 0
     const left = Math.max(CARD_GAP, Math.min(x - scale.cardWidth / 2, maxLeft))
     const preferredSides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']

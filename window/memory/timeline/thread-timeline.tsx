@@ -26,7 +26,6 @@ interface ThreadTimelineProps {
   focusRequest: TimelineFocusRequest | undefined
 }
 
-/** A timeline with all moments of a thread, in which the user can zoom. */
 export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost, focusRequest }: ThreadTimelineProps) {
   const items = useMemo(
     () => buildTimelineItems(moments, new Set(keyMoments.map(({ id }) => id))),
@@ -112,7 +111,7 @@ interface ActivityBandProps {
 }
 
 /**
- * Draws the activity band only for the visible part of the timeline and the same width on both sides, because the whole
+ * Draws only the part of the activity band that is in or near the visible part of the timeline, because the whole
  * canvas can be millions of pixels wide.
  */
 function ActivityBand({ activity, viewportWidth, scrollLeft, type }: ActivityBandProps) {

@@ -6,7 +6,6 @@ interface TimelineTick {
   label: string
 }
 
-/** The smallest distance between two ticks, in pixels. */
 const MIN_TICK_DISTANCE = 88
 /** Ticks are also drawn this many pixels outside of the view, so that none appears suddenly at the edge. */
 const OVERSCAN = 100

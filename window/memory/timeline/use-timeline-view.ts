@@ -149,7 +149,7 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   const handleScroll = () => {
     const scrollPosition = viewport.current?.scrollLeft ?? 0
     // The browser also sends this event after the program has scrolled, and then rounds the position to whole pixels.
-    // Only a larger difference means that the user has scrolled.
+    // Only a difference of at least one pixel means that the user has scrolled.
     const hasUserScrolled = Math.abs(scrollPosition - latestView.current.scrollLeft) >= 1
     if (active && hasUserScrolled) updateView({ scrollLeft: scrollPosition })
   }
