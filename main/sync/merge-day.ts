@@ -79,8 +79,7 @@ function mergeVersions(entryId: string, local: DayVersion, pulled: DayVersion): 
 function storeMergedVersion(id: string, { blocks, is_finished, deleted_at }: DayVersion, now: string) {
   const text = JSON.stringify(blocks)
   const content = isContentEmpty(text) ? null : text
-  // This type requires every column that a merge can change. If a column is added to the table, the compiler asks for
-  // it.
+  // If a column is added to the table, this type makes the compiler ask for it.
   const columns: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
     content,
     word_count: countWords(content),
@@ -103,8 +102,8 @@ function findCommonText(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock
     .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
     .get(entryId)
   if (!day) return null
-  // The backend may have stored the last push of this device although its confirmation was lost. The pulled text is
-  // then the one that was pushed.
+  // The backend may have stored the last push of this device although its confirmation was lost. In that case, the
+  // pulled text is the pushed one, and both have it in common.
   const pushedBlocks = day.pushed_text ? parseEntryBlocks(day.pushed_text) : null
   const hasPushArrived = pushedBlocks !== null && hasSameText(pushedBlocks, pulledBlocks)
   return hasPushArrived ? pulledBlocks : parseEntryBlocks(day.common_text)

@@ -2,7 +2,7 @@
  * Merges a pulled row into the journal:
  * - A local row without unsynced changes is replaced by the pulled version, even if that is older.
  * - If the row was changed on this device, too, the later change wins.
- * - If it is a day, the texts of both versions are merged instead.
+ * - If both devices have changed the text of a day, the two texts are merged instead.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -87,8 +87,8 @@ function mergeIntoLocalRow(
 
 /**
  * Merges a pulled row into a local one that stands for the same thing, but has another id. The local row gets the
- * pulled id first. Only a local analysis is deleted, with everything that it has found: its id tells it apart from
- * other attempts, so the id can't change.
+ * pulled id first. But the id of an analysis identifies the attempt and can't change, so a local analysis is deleted
+ * instead, with everything that it has found.
  */
 function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: PulledRecord) {
   const { row } = record

@@ -1,6 +1,6 @@
 /**
  * Updates the `sync_status` of rows while they are pushed: dirty → syncing → synced. If the user changes a row during
- * its push, it becomes dirty again. It then stays dirty when the backend confirms the version that was pushed.
+ * its push, the row becomes dirty again. When the backend confirms the pushed version, such a row stays dirty.
  */
 
 import { fromStored } from '#db/records/stored.ts'
@@ -167,7 +167,7 @@ function ensureLaterThan(localTime: string, serverTime: string): string {
   return Date.parse(localTime) >= earliest ? localTime : new Date(earliest).toISOString()
 }
 
-/** The backend has the pushed text now, so that is the last text that both have in common. */
+/** The backend has stored the pushed text, so this is now the last text that it has in common with this device. */
 function confirmPushedText(entryId: string) {
   getDatabase()
     .prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?')

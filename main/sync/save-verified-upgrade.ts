@@ -27,7 +27,9 @@ export function saveVerifiedUpgrade(result: SyncResult, exitCode: number | null,
   return failedSyncResult('Orvale update could not be saved')
 }
 
-/** Also checks that the account, the key and the app state are still the same as when the update began. */
+/**
+ * Checks the worker's result, and that the account, the key and the app state are the same as when the update began.
+ */
 function isUpgradeVerified({ upgradeVerified }: SyncResult, exitCode: number | null, userId: string): boolean {
   const hasWorkerSucceeded = upgradeVerified === true && exitCode === 0
   const isSameAccount = loadUserCache()?.user_id === userId && getSessionTokenService().getUserId() === userId

@@ -88,12 +88,11 @@ export class SyncManager {
   /** Whether the analysis can start without another cycle. */
   #analysisSyncReady = false
   /**
-   * How often sync has been interrupted, because the program was offline or locked, or the computer was asleep. Other
-   * devices may have changed the journal each time, so a cycle that began before the last interruption isn't enough for
-   * the analysis.
+   * How often sync was interrupted, because the program was offline or locked, or the computer was asleep. Other devices
+   * may have changed the journal each time, so the analysis needs a cycle that began after the last interruption.
    */
   #interruptionCount = 0
-  #interruptionCountAtStart = 0
+  #wasCycleInterrupted = () => false
   #lastAwakeAt = Date.now()
 
   constructor(config: SyncConfig) {
@@ -238,7 +237,7 @@ export class SyncManager {
   }
 
   async #runCycle(): Promise<SyncResult> {
-    this.#interruptionCountAtStart = this.#interruptionCount
+    this.#wasCycleInterrupted = this.#watchInterruptions()
     const mode = getAppState().appState === 'APP_UPDATING' ? 'upgrade' : 'normal'
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (accessToken && this.#credentials) this.#credentials.accessToken = accessToken
@@ -303,7 +302,7 @@ export class SyncManager {
    */
   #handleRowsDone(pullResults: TablePullResult[]) {
     this.#areRowsDone = true
-    if (this.#wasCycleInterrupted) return // the analysis has to wait for the next cycle
+    if (this.#wasCycleInterrupted()) return // the analysis has to wait for the next cycle
     this.#analysisSyncReady = hasPulledAnalysisTables(pullResults)
     for (const callback of this.#rowsDoneCallbacks.splice(0)) callback(this.#analysisSyncReady)
   }
@@ -333,12 +332,12 @@ export class SyncManager {
     if (mode === 'upgrade') this.#analysisSyncReady = true
     if (mode !== 'normal') return
     this.#lastSyncCompletedAt = new Date()
-    this.#analysisSyncReady = !this.#wasCycleInterrupted
+    this.#analysisSyncReady = !this.#wasCycleInterrupted()
   }
 
   #handlePartialResult(result: SyncResult) {
     this.#lastSyncWasPartial = true
-    this.#analysisSyncReady = !this.#wasCycleInterrupted && canAnalyzeAfterSync(result)
+    this.#analysisSyncReady = !this.#wasCycleInterrupted() && canAnalyzeAfterSync(result)
     log.warn('Sync completed partially', getFailedTables(result))
   }
 
@@ -379,14 +378,13 @@ export class SyncManager {
     this.#detectSleep()
     if (!this.#syncAvailable) return false
     if (!this.isExchangingRows() && this.#analysisSyncReady) return true
-    const interruptionCount = this.#interruptionCount
+    const wasInterrupted = this.#watchInterruptions()
     return new Promise((resolve) => {
-      // `resolve` is passed on twice, and its first call counts. A cycle with many images ends long after all rows are
-      // exchanged.
+      // The analysis can start when all rows are exchanged, even if images take hours after that. If the cycle doesn't
+      // get so far, its result counts. Only the first call of `resolve` has an effect.
       this.#rowsDoneCallbacks.push(resolve)
       void this.#getNextResult().then((result) => {
-        const wasInterrupted = this.#interruptionCount !== interruptionCount
-        resolve(!wasInterrupted && canAnalyzeAfterSync(result))
+        resolve(!wasInterrupted() && canAnalyzeAfterSync(result))
       })
     })
   }
@@ -400,17 +398,15 @@ export class SyncManager {
     if (!this.#syncAvailable) return false
     const hasSyncedAllTables = this.#lastSyncCompletedAt && !this.#lastSyncWasPartial && !this.#lastError
     if (!this.#activeRun && this.#analysisSyncReady && hasSyncedAllTables) return true
-    const interruptionCount = this.#interruptionCount
+    const wasInterrupted = this.#watchInterruptions()
     const result = await this.#getNextResult()
-    const wasInterrupted = this.#interruptionCount !== interruptionCount
-    return !wasInterrupted && isCompleteExceptImages(result)
+    return !wasInterrupted() && isCompleteExceptImages(result)
   }
 
   /** Returns the result of the current cycle, or of a new one if the current one was interrupted. */
   async #getNextResult(): Promise<SyncResult> {
-    // An interrupted cycle isn't enough, so wait for its end before starting another one. It may have ended already:
-    // its promise is still set while the listeners of `onSyncCompleted` are called.
-    if (this.#activeCycle && this.#wasCycleInterrupted) await this.#activeCycle
+    // If the current cycle was interrupted, wait until it has ended completely. Only then can the next one start.
+    if (this.#activeCycle && this.#wasCycleInterrupted()) await this.#activeCycle
     // A new cycle pushes all local changes, so it replaces the delayed one. A running cycle may have missed the latest.
     if (!this.#activeRun) clearTimeout(this.#debounceTimer)
     return this.#startCycle()
@@ -421,9 +417,10 @@ export class SyncManager {
     return this.#activeRun !== null && !this.#areRowsDone
   }
 
-  /** Whether there was an interruption since the current cycle began. */
-  get #wasCycleInterrupted(): boolean {
-    return this.#interruptionCount > this.#interruptionCountAtStart
+  /** Returns a function that returns whether sync was interrupted since this call. */
+  #watchInterruptions(): () => boolean {
+    const countBefore = this.#interruptionCount
+    return () => this.#interruptionCount > countBefore
   }
 
   #noteInterruption() {

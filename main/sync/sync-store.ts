@@ -6,8 +6,8 @@ import { columnExists, tableExists } from '../db/schema.ts'
 type UnsyncedCounts = Record<SyncedTable, number>
 
 /**
- * Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then, since it may have
- * some.
+ * Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then, or changes could be
+ * lost.
  */
 export class UnsyncedStateUnreadableError extends Error {
   override name = 'UnsyncedStateUnreadableError'

@@ -73,8 +73,8 @@ export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fiel
   return table
 })
 
-// The worker doesn't start either if a column is missing in both lists above. Otherwise, a new column would be sent
-// unencrypted.
+// The worker doesn't start if a column is neither in `ENCRYPTED_FIELDS` nor in `UNENCRYPTED_FIELDS`. Otherwise, a new
+// column would be sent unencrypted.
 for (const [table, columns] of COLUMNS_OF) {
   const listedFields = [...encryptedFieldsOf(table), ...(UNENCRYPTED_FIELDS[table] ?? [])]
   const unlistedField = columns.find((column) => !IDS_AND_TIMES.test(column) && !listedFields.includes(column))

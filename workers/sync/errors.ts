@@ -29,7 +29,7 @@ function isConnectionError(error: unknown): boolean {
   return CONNECTION_FAILURE.test(`${typeof name === 'string' ? name : ''} ${getSyncIssue(error).message}`)
 }
 
-/** What `journal-client.ts` writes before its own errors, such as a timeout. */
+/** The beginning of all errors that `journal-client.ts` throws itself, such as a timeout. */
 const NO_RESPONSE = /^\[WorkerIPC\]/i
 const DATABASE_UNUSABLE = /disk image is malformed|database (is )?(not open|closed|locked)/i
 const SQLITE_UNUSABLE = /SQLITE_(BUSY|LOCKED|IOERR|CORRUPT|NOTADB|CANTOPEN|FULL|READONLY)/i

@@ -65,8 +65,8 @@ export async function hasMissedDeletions({ journal }: SyncSession, { gcEpoch }: 
 
 /**
  * Pulls every table from its start, and then handles the local rows that the backend doesn't have. No row is deleted
- * before all tables have been pulled completely. The cursors are stored last: if this is interrupted, the next cycle
- * starts it again.
+ * before all tables have been pulled completely. The cursors are stored last, so that the next cycle starts from the
+ * beginning if this one is interrupted.
  */
 export async function pullAfterMissedDeletions(
   session: SyncSession,
@@ -92,8 +92,8 @@ export async function pullAfterMissedDeletions(
 const FEW_DAYS = 10
 
 /**
- * Returns the epoch for handling rows that the backend doesn't have: rows from before it count as deleted. This is
- * normally the backend's GC epoch.
+ * Returns the time before which rows count as deleted if the backend doesn't have them. This is normally the backend's
+ * GC epoch.
  *
  * But if the backend has none of this journal's days, it may be empty or contain another journal. This device would
  * then delete all its days, so this throws. With only a few days, another device may really have deleted them all. They
@@ -122,7 +122,7 @@ async function hasAnyDayOnBackend({ client }: SyncSession, dayIds: string[]): Pr
 export const markForPush = (session: SyncSession, table: SyncedTable, ids: string[]) =>
   deleteOrMarkAsDirty(session, table, ids, EPOCH_BEFORE_ALL_ROWS)
 
-/** Deletes rows from before the epoch from this device, and marks the others as dirty. */
+/** Deletes those rows that are from before the epoch, and marks the others as dirty. */
 async function deleteOrMarkAsDirty({ journal }: SyncSession, table: SyncedTable, ids: string[], gcEpoch: string) {
   for (let index = 0; index < ids.length; index += CHANGE_BATCH_SIZE) {
     await journal.deleteOrMarkAsDirty(table, ids.slice(index, index + CHANGE_BATCH_SIZE), gcEpoch)

@@ -127,6 +127,7 @@ async function pullTable(
   if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
   return { result, lastPulled, cursor, ids }
 }
+
 /** Yields the rows of a table that follow a position, page by page. */
 function fetchPages(session: SyncSession, table: SyncTableConfig, start: Position | null) {
   const request = (previousRow: RemoteRow | null, limit: number) => {
@@ -147,8 +148,7 @@ function fetchPages(session: SyncSession, table: SyncTableConfig, start: Positio
 function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
   let rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
   if (after?.id) {
-    // `gte` looks redundant, but lets the backend use its index. Without it, all rows before this position would be
-    // read.
+    // `gte` looks redundant, but lets the backend use its index instead of reading all earlier rows.
     rows = rows.gte('updated_at', after.updatedAt).or(`updated_at.gt.${after.updatedAt},id.gt.${after.id}`)
   } else if (after) {
     rows = rows.gt('updated_at', after.updatedAt)
@@ -156,7 +156,9 @@ function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, af
   return rows.order('updated_at').order('id').limit(limit).retry(false)
 }
 
-/** Stores a page of rows. If some of them refer to missing rows, it fetches the missing ones and tries once more. */
+/**
+ * Stores a page of rows. If some of them refer to rows that this device doesn't have, it fetches those and tries again.
+ */
 async function storePage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
   const records = await decryptRows(session, table, page)
   if (records.some(({ unreadable }) => unreadable)) await assertKeyDecryptsJournal(session)

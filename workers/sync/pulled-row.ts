@@ -81,7 +81,7 @@ function clearUnknownThreadType(thread: LocalSyncRecord) {
   if (!isKnown) thread.type = null
 }
 
-/** Decrypts the values of `row`. Returns the fields that can't be decrypted. */
+/** Replaces the encrypted values in `row`. Returns the fields that can't be decrypted. */
 function decryptFields(table: SyncedTable, row: LocalSyncRecord, remote: RemoteRow, owner: JournalOwner): string[] {
   const unreadable: string[] = []
   for (const field of encryptedFieldsOf(table)) {

@@ -17,7 +17,9 @@ import type { SyncSession } from './session.ts'
 
 const log = createLogger('Push')
 
-/** Rows to update in parallel. Each needs its own request, because it is only updated if its version is as expected. */
+/**
+ * Rows to update in parallel. Each needs its own request, since it is only updated if its version is the expected one.
+ */
 const UPDATES_AT_ONCE = 8
 
 const UNIQUE_VIOLATION = '23505'
@@ -169,9 +171,9 @@ export class TablePush {
   }
 
   /**
-   * Handles a local row that the backend already has under another id. If another device has just created that one, the
-   * next pull brings it. But this device may have pulled it long ago and removed it after its deletion. No pull brings
-   * it again then, so the local row takes over its id.
+   * Handles a local row if the backend already has the same thing under another id. If the backend's row is new, the
+   * next pull brings it, and both are merged. But this device may have pulled that row long ago and removed it after
+   * its deletion. No pull brings it again, so the local row takes over its id.
    */
   async #resolveDuplicate(row: LocalSyncRecord) {
     const duplicate = await this.#fetchDuplicate(row)

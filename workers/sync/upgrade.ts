@@ -40,9 +40,9 @@ function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, pag
 }
 
 /**
- * Returns a function that reads a table page by page, but only rows that have ciphertext in an older format: on a new
- * device, all others have just been pulled. If the table is so long that the backend can't filter it in time, the
- * function reads all rows.
+ * Returns a function that reads the rows of a table that have ciphertext in an older format, page by page. Reading all
+ * rows would take as long as the first pull. The function only does this if the table is so long that the backend can't
+ * filter it in time.
  */
 function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
   const oldFormatFilter = encryptedFieldsOf(table.name)
@@ -66,7 +66,8 @@ function createPageReader({ client, userId }: SyncSession, table: SyncTableConfi
 }
 
 /**
- * Re-encrypts the old fields of a row. If another device has changed the row since, the new version is fetched first.
+ * Re-encrypts the fields of a row that have an older format. If another device has changed the row, it is fetched
+ * again.
  */
 async function reencryptRow(session: SyncSession, table: SyncTableConfig, row: RemoteRow): Promise<void> {
   let current: RemoteRow | undefined = row
