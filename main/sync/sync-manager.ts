@@ -88,8 +88,9 @@ export class SyncManager {
   /** Whether the analysis can start without another cycle. */
   #analysisSyncReady = false
   /**
-   * How often sync was interrupted, because the program was offline or locked, or the computer was asleep. Other devices
-   * may have changed the journal each time, so the analysis needs a cycle that began after the last interruption.
+   * How often sync was interrupted, because the program was offline or locked, or the computer was asleep. Other
+   * devices may have changed the journal each time, so the analysis needs a cycle that began after the last
+   * interruption.
    */
   #interruptionCount = 0
   #wasCycleInterrupted = () => false

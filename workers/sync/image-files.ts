@@ -64,9 +64,7 @@ function assertFileMatchesRow({ dek }: SyncSession, { metadata }: ImageRow, enve
  */
 export async function exchangeImages(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
-  const intactFiles = new Set(await listFiles(session.attachmentsDir))
-  // A damaged file counts as missing, but stays on the disk until the download replaces it.
-  for (const id of await session.journal.takeDamagedImageIds()) intactFiles.delete(getFileName(id))
+  const intactFiles = await listIntactFiles(session)
   let hadTimeForAll = true
   const failures: unknown[] = []
   await forEachInParallel(records, IMAGES_AT_ONCE, async (record) => {
@@ -86,6 +84,15 @@ export async function exchangeImages(session: SyncSession, pulledIds: Set<string
   logFailures('Attachment files were not synchronised; core sync remains usable', failures)
   await markForPush(session, 'entry_attachments', session.imagesToPushAgain.splice(0))
   return hadTimeForAll
+}
+
+/**
+ * Leaves out damaged files, so that they are downloaded again. They stay on the disk until the download replaces them.
+ */
+async function listIntactFiles({ attachmentsDir, journal }: SyncSession): Promise<Set<string>> {
+  const files = new Set(await listFiles(attachmentsDir))
+  for (const id of await journal.takeDamagedImageIds()) files.delete(getFileName(id))
+  return files
 }
 
 /** Logs one line for all failures, because thousands of images can fail without a connection. */

@@ -109,11 +109,11 @@ async function pullTable(
   let cursor = start
   let hasWaiting = false
   for await (const page of fetchPages(session, table, start)) {
-    const stored = await storePage(session, name, page)
-    result.pulled += stored.applied
-    result.conflicts += stored.conflicts
-    result.waiting += stored.waiting.length
-    const waitingIds = new Set(stored.waiting)
+    const { applied, conflicts, waiting } = await storePage(session, name, page)
+    result.pulled += applied
+    result.conflicts += conflicts
+    result.waiting += waiting.length
+    const waitingIds = new Set(waiting)
     for (const { id, updated_at } of page) {
       ids.add(id)
       lastPulled = { updatedAt: updated_at, id }
@@ -123,9 +123,12 @@ async function pullTable(
   }
   if (!hasWaiting) cursor = getCompletedPullCursor(lastPulled, cursorWatermark)
   if (cursor && !fromStart) await storeCursor(session, name, cursor)
-  const { pulled, conflicts, waiting } = result
-  if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
+  if (ids.size > 0) logPulledTable(result)
   return { result, lastPulled, cursor, ids }
+}
+
+function logPulledTable({ table, pulled, conflicts, waiting }: TablePullResult) {
+  log.debug(`Pulled ${table}: ${pulled} records, ${conflicts} conflicts`, { waiting })
 }
 
 /** Yields the rows of a table that follow a position, page by page. */

@@ -73,29 +73,37 @@ async function tryPushTable(
 }
 
 async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<TablePushResult> {
-  const { session, table, unconfirmedIds } = push
-  const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
+  const result: TablePushResult = { table: push.table, status: 'success', pushed: 0, errors: 0 }
   async function pushBatches() {
     let hasMore = true
     while (hasMore) hasMore = await pushNextBatch(push, result, areImagesWaiting)
   }
   // Several loops run at once, so that one encrypts its batch while another is sending.
-  const loopCount = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
+  const loopCount = ORDERED_TABLES.includes(push.table) ? 1 : BATCHES_AT_ONCE
   const loops = await Promise.allSettled(Array.from({ length: loopCount }, pushBatches))
   const schemaIssue = getSchemaIssueOrThrow(loops)
+  // Rows that failed become dirty again only now. Otherwise, the loops would have tried them again and again.
+  await resetUnconfirmedRows(push)
+  const errorCount = push.errors + (schemaIssue ? 1 : 0)
+  if (result.pushed > 0 || errorCount > 0) {
+    log.debug(`Pushed ${push.table}: ${result.pushed} records, ${errorCount} errors`)
+  }
+  return errorCount === 0 ? result : toFailedResult(result, errorCount, schemaIssue)
+}
+
+function toFailedResult(result: TablePushResult, errorCount: number, schemaIssue: SyncIssue | null): TablePushResult {
+  const { table } = result
   if (schemaIssue) {
     const { message, code } = schemaIssue
     log.error('Table push stopped after schema failure', { table, error: message, code })
   }
-  // Rows that failed become dirty again only now. Otherwise, the loops would have tried them again and again.
-  if (unconfirmedIds.size > 0) {
-    await makeErrorFatal('reset local rows', table, session.journal.resetToDirtyBatch(table, [...unconfirmedIds]))
-  }
-  const errors = push.errors + (schemaIssue ? 1 : 0)
-  if (result.pushed > 0 || errors > 0) log.debug(`Pushed ${table}: ${result.pushed} records, ${errors} errors`)
-  if (errors === 0) return result
-  const failedRows = `${errors} ${pluralize(errors, 'record', 'records')} could not be pushed.`
-  return { ...result, status: 'failed', errors, error: schemaIssue ?? { message: failedRows } }
+  const message = `${errorCount} ${pluralize(errorCount, 'record', 'records')} could not be pushed.`
+  return { ...result, status: 'failed', errors: errorCount, error: schemaIssue ?? { message } }
+}
+
+async function resetUnconfirmedRows({ session, table, unconfirmedIds }: TablePush) {
+  if (unconfirmedIds.size === 0) return
+  await makeErrorFatal('reset local rows', table, session.journal.resetToDirtyBatch(table, [...unconfirmedIds]))
 }
 
 /**
