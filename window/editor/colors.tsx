@@ -64,9 +64,7 @@ function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => setColor(name)}
             className="grid size-8 place-items-center rounded-control border border-line text-ui font-medium hover:border-field aria-pressed:border-pen aria-pressed:ring-1 aria-pressed:ring-pen"
-            style={{
-              [token === 'text' ? 'color' : 'background']: name === 'default' ? undefined : themeColor(token, name),
-            }}
+            style={{ [token === 'text' ? 'color' : 'background']: getThemeColor(token, name) }}
           >
             {token === 'text' && 'A'}
           </button>
@@ -76,7 +74,9 @@ function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
   )
 }
 
-const themeColor = (token: 'text' | 'mark', name: EditorColor) => `var(--color-${token}-${name})`
+/** Returns undefined for "default", so that the swatch has the colour of its surroundings. */
+const getThemeColor = (token: 'text' | 'mark', name: EditorColor) =>
+  name === 'default' ? undefined : `var(--color-${token}-${name})`
 
 /** The toolbar button for the colours of the selected text. */
 export function ColorStyleButton() {
@@ -96,10 +96,12 @@ export function ColorStyleButton() {
   }, [isOpen, showSelection])
 
   if (!styles) return null
-  const choice = (style: 'textColor' | 'backgroundColor'): ColorChoice => ({
+  const createChoice = (style: 'textColor' | 'backgroundColor'): ColorChoice => ({
     color: styles[style] ?? 'default',
-    setColor: (color) =>
-      color === 'default' ? editor.removeStyles({ [style]: color }) : editor.addStyles({ [style]: color }),
+    setColor(color) {
+      if (color === 'default') editor.removeStyles({ [style]: color })
+      else editor.addStyles({ [style]: color })
+    },
   })
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
@@ -117,7 +119,7 @@ export function ColorStyleButton() {
         aria-label={tooltip}
         className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"
       >
-        <ColorPicker text={choice('textColor')} background={choice('backgroundColor')} />
+        <ColorPicker text={createChoice('textColor')} background={createChoice('backgroundColor')} />
       </PopoverContent>
     </Popover>
   )
@@ -133,21 +135,23 @@ export function BlockColorsMenuItem() {
   const block = blockId && editor.isEditable ? editor.getBlock(blockId) : undefined
   if (!block) return null
 
-  const props: Record<string, unknown> = block.props
-  const choice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined => {
-    const hasColorProp = ({ type }: typeof block) => prop in editor.schema.blockSchema[type].propSchema
-    if (!hasColorProp(block)) return undefined
+  const createChoice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined => {
+    const canHaveColor = ({ type }: typeof block) => prop in editor.schema.blockSchema[type].propSchema
+    if (!canHaveColor(block)) return undefined
     const setColor = (color: EditorColor) =>
       editor.transact(() => {
         for (const id of highlighted.state) {
-          const target = editor.getBlock(id)
-          if (target && hasColorProp(target)) editor.updateBlock(target, { props: { [prop]: color } })
+          const highlightedBlock = editor.getBlock(id)
+          if (highlightedBlock && canHaveColor(highlightedBlock)) {
+            editor.updateBlock(highlightedBlock, { props: { [prop]: color } })
+          }
         }
       })
+    const props: Record<string, unknown> = block.props
     return { color: String(props[prop]), setColor }
   }
-  const text = choice('textColor')
-  const background = choice('backgroundColor')
+  const text = createChoice('textColor')
+  const background = createChoice('backgroundColor')
   if (!text && !background) return null
   return (
     <DropdownMenuSub>

@@ -1,4 +1,5 @@
 import { createExtension, createStore } from '@blocknote/core'
+import type { Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 
@@ -16,19 +17,22 @@ export const HighlightedBlocksExtension = createExtension(({ editor }) => {
       new Plugin({
         key: pluginKey,
         props: {
-          decorations({ doc }) {
-            if (store.state.length === 0) return DecorationSet.empty
-            const decorations: Decoration[] = []
-            doc.descendants((node, position) => {
-              if (!store.state.includes(node.attrs.id) || !node.firstChild) return
-              const start = position + 1
-              const attributes = { 'data-drag-menu-selected': 'true' }
-              decorations.push(Decoration.node(start, start + node.firstChild.nodeSize, attributes))
-            })
-            return DecorationSet.create(doc, decorations)
-          },
+          decorations: ({ doc }) => highlightBlocks(doc, store.state),
         },
       }),
     ],
   } as const
 })
+
+function highlightBlocks(doc: Node, blockIds: string[]): DecorationSet {
+  if (blockIds.length === 0) return DecorationSet.empty
+  const decorations: Decoration[] = []
+  doc.descendants((node, position) => {
+    const content = node.firstChild
+    if (!blockIds.includes(node.attrs.id) || !content) return
+    const start = position + 1 // the block's content is inside a container
+    const end = start + content.nodeSize
+    decorations.push(Decoration.node(start, end, { 'data-drag-menu-selected': 'true' }))
+  })
+  return DecorationSet.create(doc, decorations)
+}

@@ -2,16 +2,12 @@ import { BlockNoteEditor } from '@blocknote/core'
 import {
   BlockNoteViewRaw,
   FilePanelController,
-  type FloatingUIOptions,
   FormattingToolbarController,
   SideMenu,
   SideMenuController,
 } from '@blocknote/react'
-import { TextSelection } from '@tiptap/pm/state'
-import { CellSelection } from '@tiptap/pm/tables'
 import { useTheme } from 'next-themes'
 import {
-  type DragEvent,
   memo,
   type ReactNode,
   type Ref,
@@ -32,25 +28,28 @@ import { cn } from '../ui/cn.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
 import { cleanCopiedText } from './corrections/copy-text.ts'
+import { moveCursorToFirstCell } from './corrections/cut-cells.ts'
 import { EscapeInDialogExtension } from './corrections/escape-in-dialog.ts'
 import { PasteFromIndentedExtension } from './corrections/paste-from-indented.ts'
 import { PasteLongWordsExtension } from './corrections/paste-long-words.ts'
 import { RestoreCursorExtension } from './corrections/restore-cursor.ts'
+import { SelectAllExtension } from './corrections/select-all.ts'
+import { alignWithFirstLine } from './corrections/side-menu-position.ts'
 import { DividerRuleExtension, moveCursorToText, replacedDividerRule } from './corrections/textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './corrections/textless-selection.ts'
-import { createToolbarPosition } from './corrections/toolbar-position.ts'
+import { createToolbarPositionOptions } from './corrections/toolbar-position.ts'
 import { TypedBulletsExtension, TypedListsExtension, TypedQuotesExtension } from './corrections/typed-lists.ts'
 import { linkPasteRulesOnly } from './corrections/typed-styles.ts'
 import { DragHandleMenu } from './drag-handle-menu.tsx'
+import { handleDrop } from './drop.ts'
 import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
 import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
 import { ImageFilePanel } from './images/image-file-panel.tsx'
 import { createImageSources, type ImageSources } from './images/image-sources.ts'
 import { pasteImages } from './images/paste-images.ts'
-import { UNSUPPORTED_IMAGE_MESSAGE } from './images/upload.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { pasteText } from './paste-text.ts'
-import { replaceText } from './replace-text.ts'
+import { replaceEditorText } from './replace-text.ts'
 import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
 import { closeEmptyMenu, EmojiMenu, SlashMenu } from './suggestion-menus.tsx'
 import { replaceUnknownBlocks } from './unknown-blocks.ts'
@@ -110,33 +109,12 @@ export function JournalEditor({
   ref,
   ...surface
 }: JournalEditorProps) {
-  const [pasteProblem, setPasteProblem] = useState<string | null>(null)
-  const problemShownAt = useRef(0)
-  const showProblem = useCallback((text: string) => {
-    problemShownAt.current = performance.now()
-    setPasteProblem(text)
-  }, [])
-  const uploadImage = useRef(onUploadImage)
-  useLayoutEffect(() => {
-    uploadImage.current = onUploadImage
-  })
-
-  const [images] = useState(createImageSources)
-  // A layout effect runs before the image blocks request their images.
-  useLayoutEffect(() => images.open(), [images])
-
-  const [{ editor, isFullySupported }] = useState(() => {
-    const create = (blocks: EntryBlock[]) => createEditor(blocks, { images, uploadImage, showProblem })
-    try {
-      return { editor: create(initialContent), isFullySupported: true }
-    } catch {
-      return { editor: create(replaceUnknownBlocks(initialContent, create([]).pmSchema)), isFullySupported: false }
-    }
-  })
+  const { pasteProblem, showProblem, removeReadProblem } = usePasteProblem()
+  const { editor, isFullySupported } = useEditor(initialContent, onUploadImage, showProblem)
 
   const reportChange = useEffectEvent(() => {
     if (!isFullySupported) return
-    if (performance.now() - problemShownAt.current > MIN_PROBLEM_DURATION_MS) setPasteProblem(null)
+    removeReadProblem()
     try {
       onChange(editor.document)
     } catch (error) {
@@ -145,7 +123,7 @@ export function JournalEditor({
   })
   useEffect(() => editor.onChange(() => reportChange()), [editor])
 
-  useImperativeHandle(ref, () => createHandle(editor), [editor])
+  useImperativeHandle(ref, () => createEditorHandle(editor), [editor])
   return (
     <>
       {!isFullySupported && (
@@ -164,6 +142,48 @@ export function JournalEditor({
   )
 }
 
+/** The message about images that could not be pasted. */
+function usePasteProblem() {
+  const [pasteProblem, setPasteProblem] = useState<string | null>(null)
+  const shownAt = useRef(0)
+  const showProblem = useCallback((text: string) => {
+    shownAt.current = performance.now()
+    setPasteProblem(text)
+  }, [])
+  /** Removes the message if it has been visible for long enough to be read. */
+  const removeReadProblem = () => {
+    if (performance.now() - shownAt.current > MIN_PROBLEM_DURATION_MS) setPasteProblem(null)
+  }
+  return { pasteProblem, showProblem, removeReadProblem }
+}
+
+/** Creates the editor once. If it doesn't support all blocks, it shows a copy of the text that must not be saved. */
+function useEditor(
+  initialContent: EntryBlock[],
+  onUploadImage: JournalEditorProps['onUploadImage'],
+  showProblem: (text: string) => void,
+) {
+  const uploadImage = useRef(onUploadImage)
+  useLayoutEffect(() => {
+    uploadImage.current = onUploadImage
+  })
+
+  const [images] = useState(createImageSources)
+  // A layout effect runs before the image blocks request their images.
+  useLayoutEffect(() => images.open(), [images])
+
+  const [result] = useState(() => {
+    const create = (blocks: EntryBlock[]) => createEditor(blocks, { images, uploadImage, showProblem })
+    try {
+      return { editor: create(initialContent), isFullySupported: true }
+    } catch {
+      const { pmSchema } = create([])
+      return { editor: create(replaceUnknownBlocks(initialContent, pmSchema)), isFullySupported: false }
+    }
+  })
+  return result
+}
+
 interface EditorServices {
   images: ImageSources
   uploadImage: RefObject<JournalEditorProps['onUploadImage']>
@@ -174,18 +194,7 @@ function createEditor(blocks: EntryBlock[], { images, uploadImage, showProblem }
   return BlockNoteEditor.create({
     schema: journalEditorSchema,
     ...(blocks.length > 0 && { initialContent: blocks as (typeof journalEditorSchema.PartialBlock)[] }),
-    extensions: [
-      HighlightedBlocksExtension(),
-      DividerRuleExtension(),
-      TextlessSelectionExtension(),
-      PasteLongWordsExtension(),
-      EscapeInDialogExtension(),
-      RestoreCursorExtension(),
-      PasteFromIndentedExtension(),
-      TypedListsExtension,
-      TypedBulletsExtension,
-      TypedQuotesExtension,
-    ],
+    extensions: createExtensions(),
     disableExtensions: [replacedDividerRule, replacedSelectionKeys],
     _tiptapOptions: linkPasteRulesOnly,
     tables: { headers: true },
@@ -207,32 +216,53 @@ function createEditor(blocks: EntryBlock[], { images, uploadImage, showProblem }
   })
 }
 
-function createHandle(editor: JournalBlockNoteEditor): JournalEditorHandle {
+const createExtensions = () => [
+  HighlightedBlocksExtension(),
+  DividerRuleExtension(),
+  SelectAllExtension(),
+  TextlessSelectionExtension(),
+  PasteLongWordsExtension(),
+  EscapeInDialogExtension(),
+  RestoreCursorExtension(),
+  PasteFromIndentedExtension(),
+  TypedListsExtension,
+  TypedBulletsExtension,
+  TypedQuotesExtension,
+]
+
+function createEditorHandle(editor: JournalBlockNoteEditor): JournalEditorHandle {
   return {
     getContent: () => tryOrWarn('Error getting content', () => editor.document),
     getMarkdown: () =>
       tryOrWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
     focus: () => editor.focus(),
-    focusEnd: () => {
-      const isVisibleText = ({ id, content }: EntryBlock) => Array.isArray(content) && isBlockVisible(editor, id)
-      const last = [...walkBlocks(editor.document)].findLast(isVisibleText)
-      if (last?.id) editor.setTextCursorPosition(last.id, 'end')
-      editor.focus()
-    },
-    replaceText: (text) => replaceText(editor, text),
-    removeImages: (blockIds) =>
-      editor.transact(() => {
-        for (const id of blockIds) {
-          const block = editor.getBlock(id)
-          if (block?.type === 'image') editor.replaceBlocks([block], block.children)
-        }
-      }),
+    focusEnd: () => focusEnd(editor),
+    replaceText: (text) => replaceEditorText(editor, text),
+    removeImages: (blockIds) => removeImages(editor, blockIds),
   }
 }
 
+function focusEnd(editor: JournalBlockNoteEditor): void {
+  const isVisibleText = ({ id, content }: EntryBlock) => Array.isArray(content) && isBlockVisible(editor, id)
+  const lastTextBlock = [...walkBlocks(editor.document)].findLast(isVisibleText)
+  if (lastTextBlock?.id) editor.setTextCursorPosition(lastTextBlock.id, 'end')
+  editor.focus()
+}
+
 /** Whether a block is visible. Blocks inside a collapsed toggle list are not. */
-const isBlockVisible = ({ domElement }: JournalBlockNoteEditor, id = '') =>
-  domElement?.querySelector(`[data-node-type=blockContainer][data-id="${CSS.escape(id)}"]`)?.checkVisibility()
+function isBlockVisible(editor: JournalBlockNoteEditor, blockId = ''): boolean {
+  const selector = `[data-node-type=blockContainer][data-id="${CSS.escape(blockId)}"]`
+  return editor.domElement?.querySelector(selector)?.checkVisibility() ?? false
+}
+
+function removeImages(editor: JournalBlockNoteEditor, blockIds: string[]): void {
+  editor.transact(() => {
+    for (const id of blockIds) {
+      const block = editor.getBlock(id)
+      if (block?.type === 'image') editor.replaceBlocks([block], block.children)
+    }
+  })
+}
 
 function tryOrWarn<Result>(warning: string, read: () => Result): Result | null {
   try {
@@ -260,24 +290,7 @@ const EditorSurface = memo(function EditorSurface({
   showProblem,
 }: EditorSurfaceProps) {
   const { resolvedTheme } = useTheme()
-  const [toolbarPosition] = useState(() => createToolbarPosition(editor))
-
-  /**
-   * Handles text and files that are dropped on the editor as if they were pasted there. An empty image block handles
-   * its own drops.
-   */
-  function handleDrop(event: DragEvent) {
-    const target = event.target as Element
-    if (editable && insertDroppedText(editor, event)) return
-    if (!event.dataTransfer.types.includes('Files') || target.closest('[data-slot=image-upload-area]')) return
-    event.preventDefault()
-    event.stopPropagation()
-    const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
-    // BlockNote repeats a drop below the text as a synthetic event inside the text. Handle only the original event.
-    if (!editable || 'synthetic' in event.nativeEvent) return
-    if (blockId) editor.setTextCursorPosition(blockId)
-    if (!pasteImages(editor, event.dataTransfer, showProblem)) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
-  }
+  const [toolbarPositionOptions] = useState(() => createToolbarPositionOptions(editor))
 
   return (
     <div
@@ -285,7 +298,7 @@ const EditorSurface = memo(function EditorSurface({
       data-readonly={!editable}
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
-      onDropCapture={handleDrop}
+      onDropCapture={(event) => handleDrop(editor, event, { editable, showProblem })}
       onKeyDownCapture={(event) => closeEmptyMenu(editor, event)}
       onCopy={cleanCopiedText}
       onCutCapture={() => moveCursorToFirstCell(editor)}
@@ -300,11 +313,11 @@ const EditorSurface = memo(function EditorSurface({
         >
           <FormattingToolbarController
             formattingToolbar={EditorFormattingToolbar}
-            floatingUIOptions={toolbarPosition}
+            floatingUIOptions={toolbarPositionOptions}
           />
           <LinkHoverPopover />
           <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={alignWithFirstLine} />
-          <FilePanelController filePanel={ImageFilePanel} floatingUIOptions={toolbarPosition} />
+          <FilePanelController filePanel={ImageFilePanel} floatingUIOptions={toolbarPositionOptions} />
           <SlashMenu />
           <EmojiMenu />
           <TableHandles />
@@ -320,59 +333,5 @@ const EditorSurface = memo(function EditorSurface({
     </div>
   )
 })
-
-/**
- * Reverses a selection of table cells, so that the cursor is in its first cell after cutting. If the cells are pasted
- * again there, they return to their place instead of overwriting others.
- */
-function moveCursorToFirstCell({
-  prosemirrorView: view,
-  prosemirrorState: { doc, selection, tr },
-}: JournalBlockNoteEditor) {
-  if (!(selection instanceof CellSelection)) return
-  const cells = selection.ranges.map(({ $from }) => $from.pos - 1)
-  view.dispatch(tr.setSelection(CellSelection.create(doc, Math.max(...cells), Math.min(...cells))))
-}
-
-/**
- * Inserts text that was dragged from another program or page, and returns whether it did. Leaves all other drops to
- * BlockNote: text dragged within an editor, and text that is dropped beside an image.
- */
-function insertDroppedText(editor: JournalBlockNoteEditor, event: DragEvent): boolean {
-  const { dataTransfer: data, clientX: left, clientY: top } = event
-  const { prosemirrorView: view, prosemirrorState: state } = editor
-  const isFromElsewhere = !view.dragging && !/data-pm-slice/.test(data.getData('text/html'))
-  if (!isFromElsewhere || data.types.includes('Files') || !view.dom.contains(event.target as Element)) return false
-  const target = view.posAtCoords({ left, top })
-  if (!target || !state.doc.resolve(target.pos).parent.inlineContent) return false
-  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, target.pos)))
-  if (!pasteText(editor, data)) return false
-  view.focus()
-  event.preventDefault()
-  event.stopPropagation()
-  return true
-}
-
-/**
- * Centres the side menu on the first line of its block. BlockNote would calculate its position from the font sizes of
- * its own theme.
- */
-const alignWithFirstLine: Partial<FloatingUIOptions> = {
-  useFloatingOptions: {
-    middleware: [
-      {
-        name: 'alignWithFirstLine',
-        fn({ x, y, elements: { reference, floating } }) {
-          const block = reference instanceof Element ? reference : reference.contextElement
-          const text = block?.querySelector('.bn-inline-content')
-          if (!block || !text) return { x, y }
-          const lineHeight = Number.parseFloat(getComputedStyle(text).lineHeight)
-          const lineTop = text.getBoundingClientRect().top - block.getBoundingClientRect().top
-          return { x, y: y + lineTop + (lineHeight - floating.offsetHeight) / 2 }
-        },
-      },
-    ],
-  },
-}
 
 const JournalSideMenu = () => <SideMenu dragHandleMenu={DragHandleMenu} />

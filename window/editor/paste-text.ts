@@ -1,4 +1,4 @@
-import { Selection } from '@tiptap/pm/state'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { prepareCopiedHtml } from './corrections/copied-html.ts'
 import type { JournalBlockNoteEditor } from './schema.ts'
@@ -8,25 +8,30 @@ import type { JournalBlockNoteEditor } from './schema.ts'
  * an entry, which BlockNote handles by itself.
  */
 export function pasteText(editor: JournalBlockNoteEditor, data: DataTransfer | null): boolean {
-  const html = data?.getData('text/html')
-  const text = data?.getData('text/plain').replace(/\r\n?/g, '\n')
-  if (!data || (!html && !text) || data.types.includes('blocknote/html')) return false
-  pasteWithOuterWhitespace(editor, text ?? '', () => {
-    // Code editors copy the colours of their text as HTML. Paste only the text then.
-    if (html && !data.types.includes('vscode-editor-data')) editor.pasteHTML(prepareCopiedHtml(html))
+  const isCopiedInEntry = data?.types.includes('blocknote/html')
+  if (!data || isCopiedInEntry) return false
+  const html = data.getData('text/html')
+  const text = data.getData('text/plain').replace(/\r\n?/g, '\n')
+  if (!html && !text) return false
+  // Code editors copy the colours of their text as HTML. Paste only the text then.
+  const isFromCodeEditor = data.types.includes('vscode-editor-data')
+  pasteWithOuterWhitespace(editor, text, () => {
+    if (html && !isFromCodeEditor) editor.pasteHTML(prepareCopiedHtml(html))
     else if (text) pastePlainText(editor, text)
   })
   return true
 }
 
 function pastePlainText(editor: JournalBlockNoteEditor, text: string): void {
-  // An entry can't contain images from the web, so they become links with the same description.
-  const markdown = text.replace(
-    /!\[([^\]\n]*)\]\(([^)\s]+)[^)\n]*\)/g,
-    (_image, name: string, address: string) => `[${name || address}](${address})`,
-  )
-  if (canReadAsMarkdown(editor, markdown)) editor.pasteMarkdown(markdown)
+  const markdown = replaceImagesWithLinks(text)
+  if (canPasteAsMarkdown(editor, markdown)) editor.pasteMarkdown(markdown)
   else editor.pasteText(text)
+}
+
+/** An entry can't contain images from the web, so they become links with the same description. */
+function replaceImagesWithLinks(markdown: string): string {
+  const image = /!\[([^\]\n]*)\]\(([^)\s]+)[^)\n]*\)/g
+  return markdown.replace(image, (_match, description: string, url: string) => `[${description || url}](${url})`)
 }
 
 /**
@@ -38,46 +43,62 @@ export function pasteWithOuterWhitespace<Result>(
   text: string,
   paste: () => Result,
 ): Result {
-  const { from } = editor.prosemirrorState.selection
+  const { from: pasteStart } = editor.prosemirrorState.selection
   const startedAt = Date.now()
   const result = paste()
   editor.transact((transaction) => {
     // ProseMirror groups changes by time. With this time, one undo reverts both changes, even if `paste` was slow.
     transaction.setTime(startedAt)
-    const addSpace = (position: number) => {
-      const { nodeBefore, nodeAfter } = transaction.doc.resolve(position)
-      if (/\S$/.test(nodeBefore?.text ?? '') && !/^\s/.test(nodeAfter?.text ?? ''))
-        transaction.insertText(' ', position)
-    }
     // A URL that is pasted over selected words turns them into a link. Deselect them, or the next keystroke would
     // replace them.
     transaction.setSelection(Selection.near(transaction.selection.$to, -1))
-    const { to, $to } = transaction.selection
-    const pastedText = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends here anyway
-    if (/\s$/.test(pastedText)) addSpace(to)
-    if (/^\s/.test(pastedText) && transaction.doc.resolve(from).nodeAfter) addSpace(from)
+    restoreOuterWhitespace(transaction, pasteStart, text)
   })
   return result
+}
+
+/** Restores the whitespace around the text between `pasteStart` and the cursor. */
+function restoreOuterWhitespace(transaction: Transaction, pasteStart: number, text: string): void {
+  const { $to: pasteEnd } = transaction.selection
+  const isAtLineEnd = pasteEnd.nodeAfter === null
+  const pastedText = isAtLineEnd ? text.replace(/[\r\n]+$/, '') : text
+  if (/\s$/.test(pastedText)) insertMissingSpace(transaction, pasteEnd.pos)
+  const isFollowedByText = transaction.doc.resolve(pasteStart).nodeAfter !== null
+  if (/^\s/.test(pastedText) && isFollowedByText) insertMissingSpace(transaction, pasteStart)
+}
+
+function insertMissingSpace(transaction: Transaction, position: number): void {
+  const { nodeBefore, nodeAfter } = transaction.doc.resolve(position)
+  const isAfterWord = /\S$/.test(nodeBefore?.text ?? '')
+  const isBeforeSpace = /^\s/.test(nodeAfter?.text ?? '')
+  if (isAfterWord && !isBeforeSpace) transaction.insertText(' ', position)
 }
 
 /**
  * Whether the text can be pasted as Markdown without losing a word or number. Ordinary text often contains the same
  * characters: "3. May" and "12. May" on two lines would become items 1 and 2 of a list, and "2*3*2" would become "232".
  */
-function canReadAsMarkdown(editor: JournalBlockNoteEditor, text: string): boolean {
-  const { block, prevBlock } = editor.getTextCursorPosition()
-  const { type, content } = block
-  if (type === 'table' || AMBIGUOUS_SYNTAX.test(text)) return false
+function canPasteAsMarkdown(editor: JournalBlockNoteEditor, text: string): boolean {
+  const isInTable = editor.getTextCursorPosition().block.type === 'table'
+  if (isInTable || AMBIGUOUS_SYNTAX.test(text)) return false
   const blocks = editor.tryParseMarkdownToBlocks(text)
-  const [first] = blocks
+  if (!canInsertAtCursor(editor, blocks)) return false
+  const textWithoutHiddenSyntax = text.replace(HIDDEN_SYNTAX, '')
+  return removeSyntaxAtWordEdges(getVisibleText(blocks)) === removeSyntaxAtWordEdges(textWithoutHiddenSyntax)
+}
+
+/** Whether the first of the blocks keeps its type and number if they are inserted at the cursor. */
+function canInsertAtCursor(editor: JournalBlockNoteEditor, blocks: EntryBlock[]): boolean {
+  const { block: cursorBlock, prevBlock } = editor.getTextCursorPosition()
+  const firstType = blocks[0]?.type
+  const startsWithList = firstType === 'numberedListItem'
   // After other words, the first line can't become a list item or a heading, and its "1." or "#" would be lost.
-  const isAfterText = Array.isArray(content) && content.length > 0
-  const joinsCurrentLine = blocks.length === 1 || first?.type === 'numberedListItem'
-  if (isAfterText && joinsCurrentLine && first?.type !== 'paragraph') return false
+  const isAfterText = Array.isArray(cursorBlock.content) && cursorBlock.content.length > 0
+  const joinsCurrentLine = blocks.length === 1 || startsWithList
+  if (isAfterText && joinsCurrentLine && firstType !== 'paragraph') return false
   // Directly below a numbered list, new items would continue its numbers.
-  const isBelowList = type === 'paragraph' && prevBlock?.type === 'numberedListItem'
-  if (isBelowList && first?.type === 'numberedListItem') return false
-  return withoutSignsAtWordEdges(getVisibleText(blocks)) === withoutSignsAtWordEdges(text.replace(HIDDEN_SYNTAX, ''))
+  const isBelowList = cursorBlock.type === 'paragraph' && prevBlock?.type === 'numberedListItem'
+  return !(isBelowList && startsWithList)
 }
 
 /**
@@ -102,7 +123,8 @@ function getVisibleText(blocks: EntryBlock[]): string {
   let previousType: string | undefined
   for (const { type, props, content, children = [] } of blocks) {
     if (type === 'numberedListItem') {
-      number = previousType === type || props?.start === number + 1 ? number + 1 : 1
+      const continuesList = previousType === type || props?.start === number + 1
+      number = continuesList ? number + 1 : 1
       text += `${number}. `
     }
     text += `${contentToText(content)}\n${getVisibleText(children)}`
@@ -111,14 +133,17 @@ function getVisibleText(blocks: EntryBlock[]): string {
   return text
 }
 
-/** Returns the text without the signs at the edges of words, which can be Markdown syntax, and with single spaces. */
-const withoutSignsAtWordEdges = (text: string) =>
-  text.replaceAll('|', ' ').replace(SIGNS_AT_WORD_EDGES, '').replace(/\s+/g, ' ').trim()
+/** Removes the characters beside words that can be Markdown syntax, and repeated whitespace. */
+function removeSyntaxAtWordEdges(text: string): string {
+  return text.replaceAll('|', ' ').replace(SYNTAX_AT_WORD_EDGES, '').replace(/\s+/g, ' ').trim()
+}
 
-const SIGN = '[-*_~`#>+=:[\\]]'
+const SYNTAX_CHARACTER = '[-*_~`#>+=:[\\]]'
 /**
- * Characters beside which a sign belongs to the text, as in "2*3". Chinese, Japanese, Korean and Thai letters are
- * excluded: these languages have no spaces, so Markdown syntax is directly beside their letters.
+ * Characters beside which a syntax character belongs to the text, as in "2*3". Chinese, Japanese, Korean and Thai
+ * letters are excluded: these languages have no spaces, so Markdown syntax is directly beside their letters.
  */
-const INSIDE_WORD = String.raw`[\p{N}/\\^&@%$<]|(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}])\p{L}`
-const SIGNS_AT_WORD_EDGES = new RegExp(`(?<!${SIGN}|${INSIDE_WORD})${SIGN}+|${SIGN}+(?!${SIGN}|${INSIDE_WORD})`, 'gu')
+const WORD_CHARACTER = String.raw`[\p{N}/\\^&@%$<]|(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}])\p{L}`
+const SYNTAX_BEFORE_WORD = `(?<!${SYNTAX_CHARACTER}|${WORD_CHARACTER})${SYNTAX_CHARACTER}+`
+const SYNTAX_AFTER_WORD = `${SYNTAX_CHARACTER}+(?!${SYNTAX_CHARACTER}|${WORD_CHARACTER})`
+const SYNTAX_AT_WORD_EDGES = new RegExp(`${SYNTAX_BEFORE_WORD}|${SYNTAX_AFTER_WORD}`, 'gu')

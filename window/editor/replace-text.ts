@@ -2,7 +2,7 @@ import { blockToNode, getBlockInfoFromSelection, getNodeById } from '@blocknote/
 import type { Node } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EntryBlock } from '#shared/entry-document.ts'
-import { moveCursorAfter } from './corrections/textless-blocks.ts'
+import { moveCursorAfterBlock } from './corrections/textless-blocks.ts'
 import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
 
 /**
@@ -10,149 +10,177 @@ import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
  * only the differences, so that the cursor stays in place, and adds nothing to the undo history. Returns false if the
  * editor can't show the text.
  */
-export function replaceText(editor: JournalBlockNoteEditor, text: EntryBlock[]): boolean {
-  const createNode = (block: object) => blockToNode(block, editor.pmSchema, journalEditorSchema.styleSchema)
-  let blocks: Node[]
-  try {
-    blocks = text.length > 0 ? text.map(createNode) : [createNode({ type: 'paragraph' })]
-  } catch {
-    return false // contains blocks of a newer version
-  }
+export function replaceEditorText(editor: JournalBlockNoteEditor, text: EntryBlock[]): boolean {
+  const newBlocks = createBlockNodes(editor, text)
+  if (!newBlocks) return false
   editor.transact((transaction) => {
-    const { doc, selection } = transaction
-    const cursorBlock = selection instanceof TextSelection ? getBlockInfoFromSelection(transaction).bnBlock : null
-    if (doc.firstChild) replaceBlocks(transaction, doc.firstChild, 0, blocks)
-    if (cursorBlock) {
-      const offsetInBlock = selection.head - cursorBlock.beforePos
-      keepCursorInText(editor, transaction, cursorBlock.node.attrs.id, selection.head, offsetInBlock)
-    }
+    const cursor = findCursor(transaction)
+    const topGroup = transaction.doc.firstChild
+    if (topGroup) replaceBlocks(transaction, placeNode(topGroup, 0), newBlocks)
+    if (cursor) keepCursorInText(editor, transaction, cursor)
     transaction.setMeta('addToHistory', false)
   })
   return true
+}
+
+/** Returns null if the text contains blocks of a newer version. */
+function createBlockNodes(editor: JournalBlockNoteEditor, text: EntryBlock[]): Node[] | null {
+  const blocks: object[] = text.length > 0 ? text : [{ type: 'paragraph' }]
+  try {
+    return blocks.map((block) => blockToNode(block, editor.pmSchema, journalEditorSchema.styleSchema))
+  } catch {
+    return null
+  }
+}
+
+interface Cursor {
+  position: number
+  blockId: string
+  offsetInBlock: number
+}
+
+/** Returns null if the cursor isn't in text, but an image or divider is selected. */
+function findCursor(transaction: Transaction): Cursor | null {
+  const { selection } = transaction
+  if (!(selection instanceof TextSelection)) return null
+  const { node, beforePos } = getBlockInfoFromSelection(transaction).bnBlock
+  return { position: selection.head, blockId: node.attrs.id, offsetInBlock: selection.head - beforePos }
 }
 
 /**
  * Puts the cursor back into text. If the block with the cursor is removed, ProseMirror selects the next block. That can
  * be an image, which the next keystroke would then delete.
  */
-function keepCursorInText(
-  editor: JournalBlockNoteEditor,
-  transaction: Transaction,
-  blockId: string,
-  cursorPosition: number,
-  offsetInBlock: number,
-) {
-  const isInText = transaction.selection instanceof TextSelection
-  if (isInText && getBlockInfoFromSelection(transaction).bnBlock.node.attrs.id === blockId) return
-  const movedBlock = getNodeById(blockId, transaction.doc)
+function keepCursorInText(editor: JournalBlockNoteEditor, transaction: Transaction, cursor: Cursor): void {
+  if (findCursor(transaction)?.blockId === cursor.blockId) return
+  const movedBlock = getNodeById(cursor.blockId, transaction.doc)
   const newPosition = movedBlock
-    ? movedBlock.posBeforeNode + Math.min(offsetInBlock, movedBlock.node.nodeSize - 1)
-    : transaction.mapping.map(cursorPosition)
+    ? movedBlock.posBeforeNode + Math.min(cursor.offsetInBlock, movedBlock.node.nodeSize - 1)
+    : transaction.mapping.map(cursor.position)
   const $newPosition = transaction.doc.resolve(newPosition)
   const textSelection = Selection.findFrom($newPosition, -1, true) ?? Selection.findFrom($newPosition, 1, true)
   if (textSelection) transaction.setSelection(textSelection)
-  else moveCursorAfter(editor, editor.document.at(-1)?.id ?? '')
+  else moveCursorAfterBlock(editor, editor.document.at(-1)?.id ?? '')
+}
+
+/** A node with the positions before and after it. */
+interface PlacedNode {
+  node: Node
+  start: number
+  end: number
+}
+
+const placeNode = (node: Node, start: number): PlacedNode => ({ node, start, end: start + node.nodeSize })
+
+function getChildren({ node: parent, start }: PlacedNode): PlacedNode[] {
+  const children: PlacedNode[] = []
+  parent.forEach((child, offset) => {
+    children.push(placeNode(child, start + 1 + offset))
+  })
+  return children
 }
 
 /**
  * Replaces the blocks of one group: the whole document, or the blocks that are nested in another block. Works
  * backwards, so that the positions before each change stay valid.
  */
-function replaceBlocks(transaction: Transaction, group: Node, groupStart: number, blocks: readonly Node[]) {
-  const currentBlocks: { block: Node; start: number }[] = []
-  group.forEach((block, offset) => void currentBlocks.push({ block, start: groupStart + 1 + offset }))
-  const end = groupStart + 1 + group.content.size
+function replaceBlocks(transaction: Transaction, group: PlacedNode, newBlocks: readonly Node[]): void {
+  const blocks = getChildren(group)
+  let addedBlocks: Node[] = []
+  let nextKeptIndex = blocks.length
+  /** Replaces all blocks from this index to the next block that is kept. */
+  const replaceBlocksFrom = (index: number) => {
+    const start = blocks[index]?.start ?? group.end - 1
+    const end = blocks[nextKeptIndex]?.start ?? group.end - 1
+    if (start < end || addedBlocks.length > 0) transaction.replaceWith(start, end, addedBlocks)
+    addedBlocks = []
+  }
 
-  let nextIndex = currentBlocks.length
-  let newBlocks: Node[] = []
-  const fillGap = (first: number) => {
-    const [from, to] = [currentBlocks[first]?.start ?? end, currentBlocks[nextIndex]?.start ?? end]
-    if (from < to || newBlocks.length > 0) transaction.replaceWith(from, to, newBlocks)
-    newBlocks = []
-  }
-  for (const block of blocks.toReversed()) {
-    const index = currentBlocks.findLastIndex(
-      (other, index) => index < nextIndex && other.block.attrs.id === block.attrs.id,
-    )
-    const current = currentBlocks[index]
-    if (!current) {
-      newBlocks.unshift(block)
-      continue
+  for (const newBlock of newBlocks.toReversed()) {
+    const index = blocks.slice(0, nextKeptIndex).findLastIndex(({ node }) => node.attrs.id === newBlock.attrs.id)
+    const keptBlock = blocks[index]
+    if (keptBlock) {
+      replaceBlocksFrom(index + 1)
+      replaceBlockContent(transaction, keptBlock, newBlock)
+      nextKeptIndex = index
+    } else {
+      addedBlocks.unshift(newBlock)
     }
-    fillGap(index + 1)
-    replaceBlock(transaction, current.block, current.start, block)
-    nextIndex = index
   }
-  fillGap(0)
+  replaceBlocksFrom(0)
 }
 
 /** Replaces the content of a block: its own text, and the group of blocks that are nested in it. */
-function replaceBlock(transaction: Transaction, current: Node, start: number, wanted: Node) {
-  const [text, nested] = [current.firstChild, current.maybeChild(1)]
-  const [newText, newNested] = [wanted.firstChild, wanted.maybeChild(1)]
+function replaceBlockContent(transaction: Transaction, block: PlacedNode, newBlock: Node): void {
+  const [text, nestedGroup] = getChildren(block)
+  const [newText, newNestedGroup] = newBlock.children
   if (!text || !newText) return
-  const textEnd = start + 1 + text.nodeSize
-  if (nested && newNested) replaceBlocks(transaction, nested, textEnd, newNested.children)
-  else if (nested) transaction.delete(textEnd, textEnd + nested.nodeSize)
-  else if (newNested) transaction.insert(textEnd, newNested)
-  replaceNode(transaction, text, start + 1, newText)
+  if (nestedGroup && newNestedGroup) replaceBlocks(transaction, nestedGroup, newNestedGroup.children)
+  else if (nestedGroup) transaction.delete(nestedGroup.start, nestedGroup.end)
+  else if (newNestedGroup) transaction.insert(text.end, newNestedGroup)
+  replaceNode(transaction, text, newText)
 }
 
 /**
  * Replaces the differences between two nodes: the letters of a paragraph, the rows of a table, the cells of a row or
  * the paragraphs of a cell.
  */
-function replaceNode(transaction: Transaction, current: Node, start: number, wanted: Node) {
-  if (current.eq(wanted)) return
-  const { type, attrs } = wanted
-  if (current.type === type) {
-    for (const [name, value] of Object.entries(attrs)) {
-      if (current.attrs[name] !== value) transaction.setNodeAttribute(start, name, value)
-    }
-  } else if (!current.isLeaf && !wanted.isLeaf && type.validContent(current.content)) {
-    transaction.setNodeMarkup(start, type, attrs)
-  } else return void transaction.replaceWith(start, start + current.nodeSize, wanted)
-  if (wanted.inlineContent) replaceInlineContent(transaction, current, start + 1, wanted)
-  else replaceTableParts(transaction, current, start + 1, wanted)
+function replaceNode(transaction: Transaction, current: PlacedNode, newNode: Node): void {
+  const { node, start, end } = current
+  if (node.eq(newNode)) return
+  const hasSameType = node.type === newNode.type
+  const canKeepNode = hasSameType || (!node.isLeaf && !newNode.isLeaf && newNode.type.validContent(node.content))
+  if (!canKeepNode) {
+    transaction.replaceWith(start, end, newNode)
+    return
+  }
+  if (hasSameType) replaceAttributes(transaction, current, newNode)
+  else transaction.setNodeMarkup(start, newNode.type, newNode.attrs)
+  if (newNode.inlineContent) replaceInlineContent(transaction, current, newNode)
+  else replaceTableParts(transaction, current, newNode)
 }
 
-function replaceInlineContent(transaction: Transaction, current: Node, start: number, wanted: Node) {
-  const from = current.content.findDiffStart(wanted.content)
-  const ends = current.content.findDiffEnd(wanted.content)
-  if (from === null || !ends) return
+function replaceAttributes(transaction: Transaction, { node, start }: PlacedNode, newNode: Node): void {
+  for (const [name, value] of Object.entries(newNode.attrs)) {
+    if (node.attrs[name] !== value) transaction.setNodeAttribute(start, name, value)
+  }
+}
+
+function replaceInlineContent(transaction: Transaction, { node, start }: PlacedNode, newNode: Node): void {
+  const differenceStart = node.content.findDiffStart(newNode.content)
+  const differenceEnd = node.content.findDiffEnd(newNode.content) // `a` is the end in the old node, `b` in the new one
+  if (differenceStart === null || !differenceEnd) return
   // When "al" becomes "all", both searches match the old "l". Count it only once.
-  const overlap = Math.max(0, from - Math.min(ends.a, ends.b))
-  transaction.replace(start + from, start + ends.a + overlap, wanted.slice(from, ends.b + overlap))
+  const overlap = Math.max(0, differenceStart - Math.min(differenceEnd.a, differenceEnd.b))
+  const newContent = newNode.slice(differenceStart, differenceEnd.b + overlap)
+  const contentStart = start + 1
+  transaction.replace(contentStart + differenceStart, contentStart + differenceEnd.a + overlap, newContent)
 }
 
 /** Replaces the parts of a table one by one, since a change across the edge of a cell would break the table. */
-function replaceTableParts(transaction: Transaction, current: Node, start: number, wanted: Node) {
-  const currentParts = [...current.children]
-  const wantedParts = [...wanted.children]
-  const isUnchanged = (index: number) => {
-    const wantedPart = wantedParts.at(index)
-    return wantedPart !== undefined && currentParts.at(index)?.eq(wantedPart)
-  }
+function replaceTableParts(transaction: Transaction, parent: PlacedNode, newParent: Node): void {
+  const parts = getChildren(parent)
+  const newParts = [...newParent.children]
+  let end = parent.end - 1
   // Skip unchanged parts at both ends. Added or removed rows are between them.
-  while (isUnchanged(-1)) {
-    currentParts.pop()
-    wantedParts.pop()
+  while (isUnchanged(parts.at(-1), newParts.at(-1))) {
+    end = parts.pop()?.start ?? end
+    newParts.pop()
   }
-  const end = start + currentParts.reduce((size, part) => size + part.nodeSize, 0)
-  while (isUnchanged(0)) {
-    currentParts.shift()
-    wantedParts.shift()
+  while (isUnchanged(parts[0], newParts[0])) {
+    parts.shift()
+    newParts.shift()
   }
 
-  const sharedCount = Math.min(currentParts.length, wantedParts.length)
-  const removedParts = currentParts.splice(sharedCount)
-  const addedParts = wantedParts.slice(sharedCount)
   // Work backwards, so that the positions before each change stay valid.
-  let position = end
-  for (const part of removedParts) position -= part.nodeSize
-  if (removedParts.length > 0 || addedParts.length > 0) transaction.replaceWith(position, end, addedParts)
-  for (const [index, part] of [...currentParts.entries()].toReversed()) {
-    position -= part.nodeSize
-    replaceNode(transaction, part, position, wantedParts[index] as Node)
+  const keptParts = parts.slice(0, newParts.length)
+  const addedParts = newParts.slice(parts.length)
+  const removedStart = parts[keptParts.length]?.start ?? end
+  if (removedStart < end || addedParts.length > 0) transaction.replaceWith(removedStart, end, addedParts)
+  for (const [index, part] of [...keptParts.entries()].toReversed()) {
+    replaceNode(transaction, part, newParts[index] as Node)
   }
 }
+
+const isUnchanged = (part: PlacedNode | undefined, newPart: Node | undefined) =>
+  part !== undefined && newPart !== undefined && part.node.eq(newPart)

@@ -15,7 +15,7 @@ import {
 import type { Transaction } from '@tiptap/pm/state'
 import { type KeyboardEvent, useCallback } from 'react'
 import { slashItemIcons } from './controls/icons.tsx'
-import { insertTextlessBlocks, moveCursorAfter } from './corrections/textless-blocks.ts'
+import { insertTextlessBlocks, moveCursorAfterBlock } from './corrections/textless-blocks.ts'
 import { type JournalBlockNoteEditor, useJournalBlockNoteEditor } from './schema.ts'
 
 export function SlashMenu() {
@@ -61,50 +61,56 @@ export function EmojiMenu() {
  */
 export function closeEmptyMenu(editor: JournalBlockNoteEditor, event: KeyboardEvent): void {
   const menu = editor.getExtension(SuggestionMenu)
-  const isMenuKey = /^(Enter|ArrowUp|ArrowDown|PageUp|PageDown)$/.test(event.key) && !event.nativeEvent.isComposing
-  if (!isMenuKey || !menu?.shown() || document.querySelector('[data-slot=editor-menu] [role=option]')) return
+  const isMenuKey = MENU_KEYS.includes(event.key) && !event.nativeEvent.isComposing
+  if (!isMenuKey || !menu?.shown()) return
+  const hasSuggestions = document.querySelector('[data-slot=editor-menu] [role=option]') !== null
+  if (hasSuggestions) return
   menu.closeMenu()
   // The menu's own listener on the text would still react, so stop the event and call ProseMirror's handlers directly.
   event.stopPropagation()
   const view = editor.prosemirrorView
-  if (view.someProp('handleKeyDown', (handle) => handle(view, event.nativeEvent))) event.preventDefault()
+  const isHandled = view.someProp('handleKeyDown', (handle) => handle(view, event.nativeEvent))
+  if (isHandled) event.preventDefault()
 }
 
+const MENU_KEYS = ['Enter', 'ArrowUp', 'ArrowDown', 'PageUp', 'PageDown']
+
 /** A table can't contain other blocks. */
-const canInsertBlock = (transaction: Transaction) =>
-  !transaction.selection.$from.parent.type.isInGroup('tableContent') && isAtWordStart(transaction)
+function canInsertBlock(transaction: Transaction): boolean {
+  const isInTable = transaction.selection.$from.parent.type.isInGroup('tableContent')
+  return !isInTable && isAtWordStart(transaction)
+}
 
 /** Whether the cursor is at the start of a word. Within a word, as in "and/or" or "9:15", no menu should open. */
-function isAtWordStart({ selection: { $from } }: Transaction): boolean {
-  const before = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n')
-  return before === '' || /[ \u00a0]$/.test(before)
+function isAtWordStart({ selection: { $from: cursor } }: Transaction): boolean {
+  const textBeforeCursor = cursor.parent.textBetween(0, cursor.parentOffset, undefined, '\n')
+  return textBeforeCursor === '' || /[ \u00a0]$/.test(textBeforeCursor)
 }
 
 function getSlashMenuItems(editor: JournalBlockNoteEditor): DefaultReactSuggestionItem[] {
   const { toggle_heading, toggle_heading_2, toggle_heading_3 } = editor.dictionary.slash_menu
   const excludedTitles = [toggle_heading, toggle_heading_2, toggle_heading_3].map(({ title }) => title)
+  const undoableActions = createUndoableActions(editor)
   return getDefaultSlashMenuItems(editor)
     .filter(({ title }) => !excludedTitles.includes(title))
     .map(({ key, ...item }) => {
       const Icon = slashItemIcons[key]
-      return { ...item, ...(Icon && { icon: <Icon aria-hidden /> }), ...getReplacedActions(editor)[key] }
+      return { ...item, ...(Icon && { icon: <Icon aria-hidden /> }), ...undoableActions[key] }
     })
 }
 
-/** Replacements for BlockNote's own actions, which break the undo history. */
-function getReplacedActions(editor: JournalBlockNoteEditor): Partial<Record<string, { onItemClick: () => void }>> {
+type SlashMenuActions = Partial<Record<string, { onItemClick: () => void }>>
+
+/** Returns replacements for BlockNote's own actions, which break the undo history. */
+function createUndoableActions(editor: JournalBlockNoteEditor): SlashMenuActions {
   const insertBlock = (type: 'image' | 'divider') => {
     const [id] = insertTextlessBlocks(editor, [{ type }]).ids
-    if (id) moveCursorAfter(editor, id)
+    if (id) moveCursorAfterBlock(editor, id)
     return id
   }
-  return {
-    divider: { onItemClick: () => insertBlock('divider') },
-    image: {
-      onItemClick() {
-        const id = insertBlock('image')
-        if (id) editor.getExtension(FilePanelExtension)?.showMenu(id)
-      },
-    },
+  const insertImage = () => {
+    const id = insertBlock('image')
+    if (id) editor.getExtension(FilePanelExtension)?.showMenu(id)
   }
+  return { divider: { onItemClick: () => insertBlock('divider') }, image: { onItemClick: insertImage } }
 }

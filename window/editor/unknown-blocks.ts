@@ -10,12 +10,17 @@ import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
 export function replaceUnknownBlocks(blocks: EntryBlock[], schema: JournalBlockNoteEditor['pmSchema']): EntryBlock[] {
   return blocks.map((block) => {
     const children = replaceUnknownBlocks(block.children ?? [], schema)
-    const withoutChildren = { ...block, children: [] }
-    try {
-      blockToNode(withoutChildren as Parameters<typeof blockToNode>[0], schema, journalEditorSchema.styleSchema)
-      return { ...block, children }
-    } catch {
-      return { id: block.id, type: 'paragraph', content: contentToText(block.content), children }
-    }
+    if (isKnownBlock(block, schema)) return { ...block, children }
+    return { id: block.id, type: 'paragraph', content: contentToText(block.content), children }
   })
+}
+
+function isKnownBlock(block: EntryBlock, schema: JournalBlockNoteEditor['pmSchema']): boolean {
+  const withoutChildren = { ...block, children: [] }
+  try {
+    blockToNode(withoutChildren as Parameters<typeof blockToNode>[0], schema, journalEditorSchema.styleSchema)
+    return true
+  } catch {
+    return false
+  }
 }

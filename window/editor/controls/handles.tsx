@@ -7,7 +7,7 @@ import {
 import { type ComponentProps, createContext, isValidElement, useContext, useRef } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
-import { replaceIcon } from './icons.tsx'
+import { replaceBlockNoteIcon } from './icons.tsx'
 
 // The buttons beside blocks and tables, with which the user adds, drags and changes them. If a button also opens a
 // menu, it receives more props from the menu's trigger.
@@ -39,7 +39,7 @@ export function EditorSideMenuButton({
       onClick={onClick ?? iconClick}
       {...props}
     >
-      {replaceIcon(icon) ?? children}
+      {replaceBlockNoteIcon(icon) ?? children}
     </Button>
   )
 }
@@ -99,7 +99,7 @@ export function EditorTableHandle({
       }}
       {...props}
     >
-      {replaceIcon(children)}
+      {replaceBlockNoteIcon(children)}
     </Button>
   )
 }
@@ -112,7 +112,7 @@ export function EditorTableExtendButton({ className, children, ...props }: KitPr
       className="size-full min-h-5 min-w-5 rounded-mark bg-hover px-0 text-ink-faint"
       {...props}
     >
-      {replaceIcon(children)}
+      {replaceBlockNoteIcon(children)}
     </Button>
   )
 }

@@ -47,7 +47,7 @@ import { isValidElement, type ReactNode } from 'react'
 
 type IconMap = Record<string, LucideIcon>
 
-const toolbarIcons = ({ formatting_toolbar: names }: Dictionary): IconMap => ({
+const getToolbarIcons = ({ formatting_toolbar: names }: Dictionary): IconMap => ({
   [names.bold.tooltip]: Bold,
   [names.italic.tooltip]: Italic,
   [names.underline.tooltip]: Underline,
@@ -64,7 +64,7 @@ const toolbarIcons = ({ formatting_toolbar: names }: Dictionary): IconMap => ({
   [names.file_delete.tooltip.image ?? '']: Trash2,
 })
 
-const menuIcons = ({ drag_handle, table_handle }: Dictionary): IconMap => ({
+const getMenuIcons = ({ drag_handle, table_handle }: Dictionary): IconMap => ({
   [drag_handle.delete_menuitem]: Trash2,
   [drag_handle.colors_menuitem]: Palette,
   [drag_handle.header_row_menuitem]: PanelTop,
@@ -96,7 +96,7 @@ export const slashItemIcons: IconMap = {
   divider: Minus,
 }
 
-const blockIcons = ({ slash_menu: names }: Dictionary): IconMap => ({
+const getBlockIcons = ({ slash_menu: names }: Dictionary): IconMap => ({
   [names.paragraph.title]: Pilcrow,
   [names.heading.title]: Heading1,
   [names.heading_2.title]: Heading2,
@@ -114,20 +114,26 @@ const iconsByDataTest: IconMap = {
   extendButton: Plus,
 }
 
-/** Returns our icon for a button with this label, or else the given one. */
+/** Returns our icon for a toolbar button with this label, or the given icon if there is none. */
 export function useToolbarIcon(label: string | undefined, icon: ReactNode): ReactNode {
-  return renderIcon(toolbarIcons(useDictionary())[label ?? ''], icon)
+  const icons = getToolbarIcons(useDictionary())
+  return renderIcon(icons[label ?? ''], icon)
 }
 
+/** Returns our icon for a menu item with this text, or the given icon if there is none. */
 export function useMenuIcon(text: ReactNode, icon: ReactNode): ReactNode {
-  return renderIcon(menuIcons(useDictionary())[typeof text === 'string' ? text : ''], icon)
+  const icons = getMenuIcons(useDictionary())
+  return renderIcon(typeof text === 'string' ? icons[text] : undefined, icon)
 }
 
-export function useSelectIcon(text: string, icon: ReactNode): ReactNode {
-  return renderIcon(blockIcons(useDictionary())[text], icon)
+/** Returns our icon for a type of block, or the given icon if there is none. */
+export function useBlockTypeIcon(name: string, icon: ReactNode): ReactNode {
+  const icons = getBlockIcons(useDictionary())
+  return renderIcon(icons[name], icon)
 }
 
-export function replaceIcon(icon: ReactNode): ReactNode {
+/** Returns our icon instead of one of BlockNote's, or the given icon if there is none. */
+export function replaceBlockNoteIcon(icon: ReactNode): ReactNode {
   const dataTest = isValidElement<{ 'data-test'?: string }>(icon) ? icon.props['data-test'] : undefined
   return renderIcon(iconsByDataTest[dataTest ?? ''], icon)
 }

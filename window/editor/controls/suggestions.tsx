@@ -156,9 +156,11 @@ export function EditorSuggestionOption({ id, label, isSelected, onClick, classNa
 function scrollMenuToOption(option: HTMLElement): void {
   const menu = option.closest<HTMLElement>('[data-slot=editor-menu]')
   if (!menu) return
-  const place = option.getBoundingClientRect()
-  const view = menu.getBoundingClientRect()
-  menu.scrollTop += Math.min(place.top - view.top, 0) + Math.max(place.bottom - view.bottom, 0)
+  const optionBox = option.getBoundingClientRect()
+  const menuBox = menu.getBoundingClientRect()
+  const hiddenAbove = Math.max(menuBox.top - optionBox.top, 0)
+  const hiddenBelow = Math.max(optionBox.bottom - menuBox.bottom, 0)
+  menu.scrollTop += hiddenBelow - hiddenAbove
 }
 
 export function EditorMenuStatus({

@@ -15,11 +15,11 @@ export function EditorTextInput({
   rightSection,
   ...props
 }: TextInputProps) {
+  const hasIcon = Boolean(icon) && name !== 'url'
   const Icon = icons[name]
-  const shownIcon = name === 'url' || !icon ? null : Icon ? <Icon /> : icon
   return (
     <div className="flex min-w-0 flex-1 items-center gap-2 text-ink-faint">
-      {shownIcon}
+      {hasIcon && (Icon ? <Icon /> : icon)}
       <Input
         name={name}
         aria-label={label ?? props.placeholder ?? name}

@@ -12,7 +12,7 @@ import {
 import { Kbd } from '../../ui/kbd.tsx'
 import { Toggle } from '../../ui/toggle.tsx'
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../ui/tooltip.tsx'
-import { useSelectIcon, useToolbarIcon } from './icons.tsx'
+import { useBlockTypeIcon, useToolbarIcon } from './icons.tsx'
 
 export function EditorToolbar({ className, children, ...props }: KitProps['FormattingToolbar']['Root']) {
   const isForLinks = className?.includes('bn-link-toolbar')
@@ -92,7 +92,7 @@ export function EditorToolbarSelect({ items, isDisabled, portalElement }: KitPro
         <DropdownMenuRadioGroup value={chosen?.text}>
           {items.map(({ text, icon, onClick, isDisabled }) => (
             <DropdownMenuRadioItem key={text} value={text} disabled={isDisabled} closeOnClick onClick={onClick}>
-              <SelectIcon text={text} icon={icon} />
+              <BlockTypeIcon text={text} icon={icon} />
               {text}
             </DropdownMenuRadioItem>
           ))}
@@ -102,4 +102,4 @@ export function EditorToolbarSelect({ items, isDisabled, portalElement }: KitPro
   )
 }
 
-const SelectIcon = ({ text, icon }: { text: string; icon: React.ReactNode }) => useSelectIcon(text, icon)
+const BlockTypeIcon = ({ text, icon }: { text: string; icon: React.ReactNode }) => useBlockTypeIcon(text, icon)

@@ -6,19 +6,26 @@
  * - It joins all lines within a quote or a table cell.
  */
 
-const JOINED_ELEMENTS = 'blockquote, td, th'
+const QUOTES_AND_CELLS = 'blockquote, td, th'
 /** Elements that are lines in a browser, but not for BlockNote. */
 const UNRECOGNISED_LINES = 'center, dt, legend, main, nav, summary:not(details > *)'
-const LINES = `${JOINED_ELEMENTS}, ${UNRECOGNISED_LINES}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
+const LINES = `${QUOTES_AND_CELLS}, ${UNRECOGNISED_LINES}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
   aside, address, header, footer, form, fieldset, details, summary, figure, figcaption`
 /**
  * Elements that are lines because of their CSS. Chromium copies styles with a space after the colon, other browsers
  * without.
  */
 const LINES_BY_STYLE = [': ', ':']
-  .map((is) => `[style*="display${is}block"], [style*="display${is}flex"] > *, [style*="display${is}grid"] > *`)
+  .map(
+    (colon) =>
+      `[style*="display${colon}block"], [style*="display${colon}flex"] > *, [style*="display${colon}grid"] > *`,
+  )
   .join()
-const KEEPS_LINE_BREAKS = /white-space(-collapse)?: *(pre|break-spaces)/
+/** Matches the style of elements in which the browser shows the line breaks of the text. */
+const SHOWS_LINE_BREAKS = /white-space(-collapse)?: *(pre|break-spaces)/
+
+const SUPERSCRIPT_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
+const SUBSCRIPT_DIGITS = '₀₁₂₃₄₅₆₇₈₉'
 
 /**
  * Returns the HTML with its lines, list numbers, superscripts and subscripts in a form that BlockNote keeps. With
@@ -28,37 +35,37 @@ export function prepareCopiedHtml(html: string, { isMessage = false } = {}): str
   const template = document.createElement('template') // loads no files and runs no scripts
   template.innerHTML = html
   const { content } = template
-  for (const invisible of content.querySelectorAll('style, script, title')) invisible.remove()
-  // BlockNote would lose text in and around collapsible sections here.
-  const lostDetails = content.querySelectorAll(`:is(${JOINED_ELEMENTS}, li) details`)
-  for (const details of lostDetails) details.replaceWith(...details.childNodes)
+  removeInvisibleElements(content)
+  unwrapNestedDetails(content)
   if (isMessage) replaceQuotesAndTables(content)
-  wrapLines(content)
+  wrapUnrecognisedLines(content)
   wrapTextBetweenLines(content)
-  for (const text of findTextNodes(content)) keepLineBreaks(text)
-  for (const number of content.querySelectorAll('sup, sub')) replaceSmallDigits(number)
-  for (const list of content.querySelectorAll('ol')) keepListNumbers(list)
-  for (const joined of content.querySelectorAll(JOINED_ELEMENTS)) {
-    const isOutermost = !joined.parentElement?.closest(JOINED_ELEMENTS)
-    if (isOutermost) insertLineBreaks(joined)
-  }
+  replaceVisibleLineBreaks(content)
+  replaceSuperscriptsAndSubscripts(content)
+  keepListNumbers(content)
+  separateLinesInQuotesAndCells(content)
   return template.innerHTML
 }
 
-function replaceQuotesAndTables(content: DocumentFragment): void {
-  for (const part of content.querySelectorAll(`${JOINED_ELEMENTS}, table, thead, tbody, tfoot, tr`)) {
-    const line = document.createElement('div')
-    line.append(...part.childNodes)
-    part.replaceWith(line)
-  }
+function removeInvisibleElements(content: DocumentFragment): void {
+  for (const element of content.querySelectorAll('style, script, title')) element.remove()
 }
 
-/** Puts each line that BlockNote wouldn't recognise into a `div`. */
-function wrapLines(content: DocumentFragment): void {
-  for (const element of content.querySelectorAll(`:is(${LINES_BY_STYLE}):not(${LINES}), ${UNRECOGNISED_LINES}`)) {
-    const line = document.createElement('div')
-    element.replaceWith(line)
-    line.append(element)
+/** Unwraps collapsible sections where BlockNote would lose the text in and around them. */
+function unwrapNestedDetails(content: DocumentFragment): void {
+  for (const details of content.querySelectorAll(`:is(${QUOTES_AND_CELLS}, li) details`)) unwrap(details)
+}
+
+function replaceQuotesAndTables(content: DocumentFragment): void {
+  const elements = content.querySelectorAll(`${QUOTES_AND_CELLS}, table, thead, tbody, tfoot, tr`)
+  for (const element of elements) replaceWithDiv(element)
+}
+
+function wrapUnrecognisedLines(content: DocumentFragment): void {
+  for (const line of content.querySelectorAll(`:is(${LINES_BY_STYLE}):not(${LINES}), ${UNRECOGNISED_LINES}`)) {
+    const wrapper = document.createElement('div')
+    line.replaceWith(wrapper)
+    wrapper.append(line)
   }
 }
 
@@ -71,76 +78,97 @@ function wrapTextBetweenLines(content: DocumentFragment): void {
       element = element.parentElement
     }
   }
-  for (const line of linesAndAncestors) wrapTextAfter(line, linesAndAncestors)
+  for (const element of linesAndAncestors) wrapTextAfter(element, linesAndAncestors)
 }
 
 /**
- * Wraps text that directly follows a line. Otherwise BlockNote would turn "Hi Ben,<div>see you</div>at 8" into "see
- * youat 8".
+ * Wraps the text between an element and the next line. Otherwise BlockNote would turn "Hi Ben,<div>see you</div>at 8"
+ * into "see youat 8".
  */
-function wrapTextAfter(line: Element, lines: Set<Node>): void {
+function wrapTextAfter(element: Element, linesAndAncestors: Set<Node>): void {
   const wrapper = document.createElement('div')
-  line.after(wrapper)
-  for (let next = wrapper.nextSibling; next && !lines.has(next); next = wrapper.nextSibling) wrapper.append(next)
-  if (!wrapper.textContent.trim()) wrapper.replaceWith(...wrapper.childNodes)
+  element.after(wrapper)
+  while (wrapper.nextSibling && !linesAndAncestors.has(wrapper.nextSibling)) wrapper.append(wrapper.nextSibling)
+  const hasText = wrapper.textContent.trim() !== ''
+  if (!hasText) unwrap(wrapper)
 }
 
-/** Replaces line breaks by elements if the browser would show them, as in preformatted text. */
-function keepLineBreaks(text: Text): void {
-  const style = text.parentElement?.closest('[style*="white-space"]')?.getAttribute('style') ?? ''
-  if (!KEEPS_LINE_BREAKS.test(style)) return
-  text.replaceWith(...text.data.split('\n').flatMap((line, index) => (index > 0 ? [createLineBreak(), line] : line)))
+/** Replaces the line breaks of preformatted text by `br` elements. */
+function replaceVisibleLineBreaks(content: DocumentFragment): void {
+  for (const text of findTextNodes(content)) {
+    const style = text.parentElement?.closest('[style*="white-space"]')?.getAttribute('style') ?? ''
+    if (!SHOWS_LINE_BREAKS.test(style)) continue
+    const [firstLine = '', ...otherLines] = text.data.split('\n')
+    text.replaceWith(firstLine, ...otherLines.flatMap((line) => [createLineBreak(), line]))
+  }
 }
 
-/** Writes superscript and subscript numbers with small digits, since BlockNote has no such styles. */
-function replaceSmallDigits(number: Element): void {
-  const digits = number.matches('sup') ? '⁰¹²³⁴⁵⁶⁷⁸⁹' : '₀₁₂₃₄₅₆₇₈₉'
-  if (!/^\d+$/.test(number.textContent)) return
-  number.textContent = number.textContent.replace(/\d/g, (digit) => digits.charAt(Number(digit)))
+/** Writes superscript and subscript numbers with Unicode's small digits, since BlockNote has no such styles. */
+function replaceSuperscriptsAndSubscripts(content: DocumentFragment): void {
+  for (const element of content.querySelectorAll('sup, sub')) {
+    const isNumber = /^\d+$/.test(element.textContent)
+    if (!isNumber) continue
+    const smallDigits = element.matches('sup') ? SUPERSCRIPT_DIGITS : SUBSCRIPT_DIGITS
+    element.textContent = element.textContent.replace(/\d/g, (digit) => smallDigits.charAt(Number(digit)))
+  }
 }
 
 /**
- * Keeps the numbers of a list. BlockNote can only count up from the first number, so a list such as the verses 16, 18
- * and 21 becomes plain lines that start with their numbers.
+ * Keeps the numbers of all lists. BlockNote can only count up from the first number, so a list such as the verses 16,
+ * 18 and 21 becomes plain lines that start with their numbers.
  */
-function keepListNumbers(list: HTMLOListElement): void {
-  const items = listItemsOf(list)
-  const step = list.reversed ? -1 : 1
-  const numbers: number[] = []
-  let nextNumber = list.reversed && !list.hasAttribute('start') ? items.length : list.start
-  for (const { value } of items) {
-    const number = value || nextNumber
-    numbers.push(number)
-    nextNumber = number + step
+function keepListNumbers(content: DocumentFragment): void {
+  for (const list of content.querySelectorAll('ol')) {
+    const numbers = getItemNumbers(list)
+    const [firstNumber = 1] = numbers
+    const countsUp = numbers.every((number, index) => number === firstNumber + index)
+    if (countsUp) list.start = firstNumber
+    else replaceListWithLines(list, numbers)
   }
-  const [first = 1] = numbers
-  if (numbers.every((number, index) => number === first + index)) {
-    list.start = first
-    return
-  }
-  for (const [index, item] of items.entries()) {
-    const words = findTextNodes(item).find(({ data }) => data.trim())
-    if (words) words.data = `${numbers[index]}. ${words.data.trimStart()}`
-    const line = document.createElement('div')
-    line.append(...item.childNodes)
-    item.replaceWith(line)
-  }
-  list.replaceWith(...list.childNodes)
 }
 
-const listItemsOf = (list: HTMLOListElement) => [...list.querySelectorAll<HTMLLIElement>(':scope > li')]
+/** Returns the number that a browser shows for each item of the list. */
+function getItemNumbers(list: HTMLOListElement): number[] {
+  const items = getListItems(list)
+  const countsDownToOne = list.reversed && !list.hasAttribute('start')
+  const numbers: number[] = []
+  let nextNumber = countsDownToOne ? items.length : list.start
+  for (const item of items) {
+    const number = item.value || nextNumber
+    numbers.push(number)
+    nextNumber = list.reversed ? number - 1 : number + 1
+  }
+  return numbers
+}
 
-/** Separates the lines within a quote or a table cell by line breaks, which BlockNote keeps. */
-function insertLineBreaks(joined: Element): void {
-  const texts = findTextNodes(joined).filter(({ data }) => data.trim())
-  const lines = texts.map((text) => text.parentElement?.closest(LINES))
-  for (const [index, text] of texts.entries()) {
-    if (index > 0 && lines[index] === lines[index - 1]) continue
+function replaceListWithLines(list: HTMLOListElement, numbers: number[]): void {
+  for (const [index, item] of getListItems(list).entries()) {
+    const firstText = findTextNodes(item).find(({ data }) => data.trim())
+    if (firstText) firstText.data = `${numbers[index]}. ${firstText.data.trimStart()}`
+    replaceWithDiv(item)
+  }
+  unwrap(list)
+}
+
+function separateLinesInQuotesAndCells(content: DocumentFragment): void {
+  for (const element of content.querySelectorAll(QUOTES_AND_CELLS)) {
+    const isOutermost = !element.parentElement?.closest(QUOTES_AND_CELLS)
+    if (isOutermost) separateLines(element)
+  }
+}
+
+/** Puts `br` elements between the lines of a quote or table cell. BlockNote keeps these, but would join the lines. */
+function separateLines(quoteOrCell: Element): void {
+  let previousLine: Element | null | undefined
+  for (const text of findTextNodes(quoteOrCell)) {
+    const line = text.parentElement?.closest(LINES)
+    if (!text.data.trim() || line === previousLine) continue
     text.data = getListNumber(text) + text.data.trimStart()
-    if (index > 0) text.before(createLineBreak())
+    if (previousLine) text.before(createLineBreak())
+    previousLine = line
   }
   // BlockNote would rearrange the text of these elements, and lose everything after the first line of a list item.
-  for (const line of joined.querySelectorAll('p, ul, ol, li')) line.replaceWith(...line.childNodes)
+  for (const element of quoteOrCell.querySelectorAll('p, ul, ol, li')) unwrap(element)
 }
 
 /**
@@ -150,16 +178,28 @@ function insertLineBreaks(joined: Element): void {
 function getListNumber(text: Text): string {
   const item = text.parentElement?.closest('li')
   const list = item?.parentElement
-  if (!item || !(list instanceof HTMLOListElement) || !item.textContent.trimStart().startsWith(text.data.trimStart()))
-    return ''
-  return `${list.start + listItemsOf(list).indexOf(item)}. `
+  if (!item || !(list instanceof HTMLOListElement)) return ''
+  const isStartOfItem = item.textContent.trimStart().startsWith(text.data.trimStart())
+  return isStartOfItem ? `${list.start + getListItems(list).indexOf(item)}. ` : ''
 }
+
+const getListItems = (list: HTMLOListElement) => [...list.querySelectorAll<HTMLLIElement>(':scope > li')]
 
 function findTextNodes(node: Node): Text[] {
   const texts: Text[] = []
-  const walk = document.createTreeWalker(node, NodeFilter.SHOW_TEXT)
-  for (let text = walk.nextNode(); text; text = walk.nextNode()) texts.push(text as Text)
+  const walker = document.createTreeWalker(node, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
   return texts
 }
 
 const createLineBreak = () => document.createElement('br')
+
+/** Removes an element, but keeps its content. */
+const unwrap = (element: Element) => element.replaceWith(...element.childNodes)
+
+/** Replaces an element by a `div` with the same content. */
+function replaceWithDiv(element: Element): void {
+  const div = document.createElement('div')
+  div.append(...element.childNodes)
+  element.replaceWith(div)
+}

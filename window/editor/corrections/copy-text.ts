@@ -1,32 +1,43 @@
 import type { ClipboardEvent } from 'react'
 
+/** The URL of an image, which works only in this journal. */
+const STORED_IMAGE_URL = / data-url="orvale-attachment:[^"]*"/g
+/** The character that BlockNote adds to each empty line. */
+const EMPTY_LINE_CHARACTER = '\ufffc'
 /**
- * Cleans the text that is copied for other programs. It removes the URLs of images, which work only in this journal,
- * and characters that the user didn't write: BlockNote adds one to each empty line, and a backslash to each line break
- * within a paragraph.
+ * The backslash that BlockNote adds to each line break within a paragraph. Before an empty line or a list item, a
+ * backslash ends a paragraph, so it was written by the user.
+ */
+const ADDED_BACKSLASH = /\\\n(?!\n|\s*([*-]|\d+\.)\s)/g
+const STARTS_WITH_BLOCK = /^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/
+
+/**
+ * Cleans the text that is copied for other programs. It removes the URLs of images, and characters that the user didn't
+ * write.
  */
 export function cleanCopiedText({ clipboardData }: ClipboardEvent) {
   const html = clipboardData.getData('text/html')
   const text = clipboardData.getData('text/plain')
   if (!html) return
-  const cleanHtml = html.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
-  const isWithinParagraph = !/^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/.test(cleanHtml)
-  const cleanText = text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n').trim()
+  const cleanHtml = html.replaceAll(STORED_IMAGE_URL, '').replaceAll(EMPTY_LINE_CHARACTER, '<br>')
+  const isWithinParagraph = !STARTS_WITH_BLOCK.test(cleanHtml)
+  const cleanText = isWithinParagraph ? convertHtmlToText(cleanHtml) : text.replace(ADDED_BACKSLASH, '\n').trim()
   clipboardData.setData('text/html', cleanHtml)
-  clipboardData.setData('text/plain', isWithinParagraph ? getPlainText(cleanHtml) : cleanText)
+  clipboardData.setData('text/plain', cleanText)
 }
 
 /**
  * Returns the plain text of a selection within one paragraph. BlockNote's own plain text lacks the whitespace at both
  * ends and the line breaks, and starts a new line at each link.
  */
-function getPlainText(paragraph: string): string {
+function convertHtmlToText(html: string): string {
   const template = document.createElement('template')
-  template.innerHTML = paragraph
-  for (const lineEnd of template.content.querySelectorAll('br')) lineEnd.replaceWith('\n')
+  template.innerHTML = html
+  for (const lineBreak of template.content.querySelectorAll('br')) lineBreak.replaceWith('\n')
   for (const link of template.content.querySelectorAll('a')) {
-    const address = link.getAttribute('href')
-    if (link.textContent !== address) link.replaceWith(`[${link.textContent}](${address})`)
+    const url = link.getAttribute('href')
+    const text = link.textContent
+    if (text !== url) link.replaceWith(`[${text}](${url})`)
   }
   return template.content.textContent
 }

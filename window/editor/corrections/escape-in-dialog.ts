@@ -20,7 +20,7 @@ export const EscapeInDialogExtension = createExtension(({ editor }) => ({
               menu.closeMenu()
               event.preventDefault() // keeps the dialog open
             }
-            return true
+            return true // BlockNote doesn't receive the key
           },
         },
       },

@@ -9,15 +9,19 @@ import { Plugin } from '@tiptap/pm/state'
  */
 export const PasteFromIndentedExtension = createExtension(() => ({
   key: 'paste-from-indented',
-  prosemirrorPlugins: [new Plugin({ props: { transformPasted: startWithText } })],
+  prosemirrorPlugins: [new Plugin({ props: { transformPasted: unwrapTextlessFirstBlock } })],
 }))
 
-function startWithText(slice: Slice): Slice {
+/** Replaces the first block by the blocks that are nested in it, until the copy starts with text. */
+function unwrapTextlessFirstBlock(slice: Slice): Slice {
   const group = slice.content.firstChild
-  const [first, ...others] = group?.type.name === 'blockGroup' ? group.children : []
-  const nestedGroup = first?.firstChild
+  const [firstBlock, ...otherBlocks] = group?.type.name === 'blockGroup' ? group.children : []
+  const nestedGroup = firstBlock?.firstChild
   if (!group || nestedGroup?.type.name !== 'blockGroup') return slice
-  const newGroup = group.type.create(group.attrs, [...nestedGroup.children, ...others])
-  const openEnd = others.length > 0 ? slice.openEnd : slice.openEnd - 2 // everything is indented
-  return startWithText(new Slice(slice.content.replaceChild(0, newGroup), slice.openStart - 2, openEnd))
+
+  const newGroup = group.type.create(group.attrs, [...nestedGroup.children, ...otherBlocks])
+  const removedLevels = 2 // the first block and its nested group
+  const openStart = slice.openStart - removedLevels
+  const openEnd = otherBlocks.length > 0 ? slice.openEnd : slice.openEnd - removedLevels
+  return unwrapTextlessFirstBlock(new Slice(slice.content.replaceChild(0, newGroup), openStart, openEnd))
 }

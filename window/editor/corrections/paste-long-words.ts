@@ -27,9 +27,8 @@ export const PasteLongWordsExtension = createExtension(() => ({
 
 function hasLongWord(content: Fragment): boolean {
   let isFound = false
-  content.descendants((node) => {
-    isFound ||= node.isText && (node.text ?? '').split(/\s/).some((word) => word.length > MAX_LINK_LENGTH)
-    return !isFound
+  content.descendants(({ text = '' }) => {
+    isFound ||= text.split(/\s/).some((word) => word.length > MAX_LINK_LENGTH)
   })
   return isFound
 }

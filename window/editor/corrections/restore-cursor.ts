@@ -21,14 +21,14 @@ const EDITING_KEYS = ['Enter', 'Backspace', 'Delete']
 function returnFocusOnTyping(view: EditorView) {
   let wasLeftWithEscape = false
   const handleKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') wasLeftWithEscape ||= view.dom.contains(event.target as Node)
-    wasLeftWithEscape &&= document.activeElement === document.body
+    const isEscapeInText = event.key === 'Escape' && view.dom.contains(event.target as Node)
+    const isNothingFocused = document.activeElement === document.body
+    wasLeftWithEscape = (wasLeftWithEscape || isEscapeInText) && isNothingFocused
     if (!wasLeftWithEscape || !view.editable || event.defaultPrevented || event.isComposing) return
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
-    const isLetter = [...event.key].length === 1 && !isCommand
-    if (isLetter)
-      view.focus() // the text then receives this letter
-    else if (EDITING_KEYS.includes(event.key)) {
+
+    if (typesCharacter(event)) {
+      view.focus() // the text then receives this character
+    } else if (EDITING_KEYS.includes(event.key)) {
       event.preventDefault()
       view.focus()
       view.dom.dispatchEvent(new KeyboardEvent('keydown', event))
@@ -36,4 +36,9 @@ function returnFocusOnTyping(view: EditorView) {
   }
   document.addEventListener('keydown', handleKeyDown)
   return { destroy: () => document.removeEventListener('keydown', handleKeyDown) }
+}
+
+function typesCharacter(event: KeyboardEvent): boolean {
+  const isShortcut = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+  return [...event.key].length === 1 && !isShortcut
 }

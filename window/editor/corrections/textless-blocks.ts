@@ -12,14 +12,15 @@ type NewBlock = Parameters<JournalBlockNoteEditor['insertBlocks']>[0][number]
  */
 export function insertTextlessBlocks(editor: JournalBlockNoteEditor, blocks: NewBlock[]) {
   return editor.transact(() => {
-    const { block } = editor.getTextCursorPosition()
-    const isReplacement = Array.isArray(block.content) && block.content.length === 0 && block.children.length === 0
-    const inserted = isReplacement
-      ? editor.replaceBlocks([block], blocks).insertedBlocks
-      : editor.insertBlocks(blocks, block, 'after')
-    const ids = inserted.map(({ id }) => id)
-    const last = ids.at(-1)
-    if (isReplacement && last) moveCursorAfter(editor, last)
+    const { block: cursorBlock } = editor.getTextCursorPosition()
+    const { content, children } = cursorBlock
+    const isReplacement = Array.isArray(content) && content.length === 0 && children.length === 0
+    const insertedBlocks = isReplacement
+      ? editor.replaceBlocks([cursorBlock], blocks).insertedBlocks
+      : editor.insertBlocks(blocks, cursorBlock, 'after')
+    const ids = insertedBlocks.map(({ id }) => id)
+    const lastId = ids.at(-1)
+    if (isReplacement && lastId) moveCursorAfterBlock(editor, lastId)
     return { ids, isReplacement }
   })
 }
@@ -27,17 +28,17 @@ export function insertTextlessBlocks(editor: JournalBlockNoteEditor, blocks: New
 /** If the cursor is in a block without text, moves it to the text after that block. */
 export function moveCursorToText(editor: JournalBlockNoteEditor): void {
   const { block } = editor.getTextCursorPosition()
-  if (block.content === undefined) moveCursorAfter(editor, block.id)
+  const hasNoText = block.content === undefined
+  if (hasNoText) moveCursorAfterBlock(editor, block.id)
 }
 
 /** Moves the cursor into the text after this block, and adds a paragraph if there is none. */
-export function moveCursorAfter(editor: JournalBlockNoteEditor, blockId: string): void {
+export function moveCursorAfterBlock(editor: JournalBlockNoteEditor, blockId: string): void {
   editor.setTextCursorPosition(blockId)
   const { nextBlock } = editor.getTextCursorPosition()
-  const next = Array.isArray(nextBlock?.content)
-    ? nextBlock
-    : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
-  if (next) editor.setTextCursorPosition(next, 'start')
+  const isText = Array.isArray(nextBlock?.content)
+  const target = isText ? nextBlock : insertParagraphAfter(editor, blockId)
+  if (target) editor.setTextCursorPosition(target, 'start')
 }
 
 /**
@@ -49,10 +50,15 @@ export function startParagraphAfter(editor: JournalBlockNoteEditor, blockId: str
     editor.setTextCursorPosition(blockId)
     const { nextBlock } = editor.getTextCursorPosition()
     const isEmptyParagraph = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0
-    const next = isEmptyParagraph ? nextBlock : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
-    if (next) editor.setTextCursorPosition(next, 'start')
+    const target = isEmptyParagraph ? nextBlock : insertParagraphAfter(editor, blockId)
+    if (target) editor.setTextCursorPosition(target, 'start')
     transaction.scrollIntoView()
   })
+}
+
+function insertParagraphAfter(editor: JournalBlockNoteEditor, blockId: string) {
+  const [paragraph] = editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')
+  return paragraph
 }
 
 /**
@@ -64,13 +70,14 @@ export const DividerRuleExtension = createExtension(({ editor }) => ({
   prosemirrorPlugins: [
     new Plugin({
       props: {
-        handleTextInput({ state }, from, _to, text) {
+        handleTextInput({ state }, position, _to, text) {
           const { parent, parentOffset } = state.selection.$from
-          if (text !== '-' || parent.textContent !== '--' || parentOffset !== 2) return false
+          const isThirdHyphen = text === '-' && parent.textContent === '--' && parentOffset === 2
+          if (!isThirdHyphen) return false
           const isInTable = !Array.isArray(editor.getTextCursorPosition().block.content)
           if (isInTable) return false
           editor.transact((transaction) => {
-            transaction.delete(from - 2, from)
+            transaction.delete(position - 2, position) // the first two hyphens
             insertTextlessBlocks(editor, [{ type: 'divider' }])
           })
           return true

@@ -3,14 +3,14 @@
  *
  * - If an image or divider is selected, typed text is ignored. Here it starts a new paragraph after that block.
  * - A click below an image at the end of the day puts the cursor above the image. Here it starts a new paragraph below.
- * - "Select all" starts at the first text, so an image at the top is neither copied nor deleted. Here it is included.
+ * - An image or table that is pasted into text becomes nested in the paragraph. Here it starts a new paragraph.
+ * - The browser highlights only selected text. Here, selected images and dividers are highlighted, too.
  */
 
 import { createExtension } from '@blocknote/core'
-import { type Node, Slice } from '@tiptap/pm/model'
-import { AllSelection, NodeSelection, Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
-import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { shortcutKey } from '../../ui/shortcut-key.ts'
+import type { Node } from '@tiptap/pm/model'
+import { NodeSelection, Plugin, type Selection } from '@tiptap/pm/state'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import type { JournalBlockNoteEditor } from '../schema.ts'
 import { startParagraphAfter } from './textless-blocks.ts'
 
@@ -20,68 +20,21 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
   return {
     key: 'textless-selection',
     prosemirrorPlugins: [
-      new Plugin<boolean>({
-        // Whether a click made the selection.
-        state: { init: () => false, apply: (transaction) => transaction.getMeta('pointer') === true },
+      createScrollGuard(),
+      new Plugin({
         props: {
-          // Don't scroll after a click, since the clicked image is already visible. If it is higher than the window,
-          // scrolling would move its toolbar out of view.
-          handleScrollToSelection({ state }) {
-            return state.selection instanceof NodeSelection && this.getState(state) === true
-          },
-          handleKeyDown(view, event) {
-            const { doc, selection, tr } = view.state
-            const hasOnlyControlKey = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey
-            if (hasOnlyControlKey && shortcutKey(event).toLowerCase() === 'a') {
-              view.dispatch(tr.setSelection(new AllSelection(doc)))
-              return true
-            }
-            // These keys shrink the selection letter by letter, which only works with a text selection.
-            if (selection instanceof AllSelection && event.shiftKey && /^(Arrow|Home|End|Page)/.test(event.key))
-              view.dispatch(tr.setSelection(createFullTextSelection(doc)))
-            // BlockNote can't split this selection at Enter, and finds no word to delete in it.
-            if (selection instanceof AllSelection && /^(Enter|Backspace|Delete)$/.test(event.key)) {
-              view.dispatch(tr.deleteSelection())
-              return true
-            }
-            if (!(selection instanceof NodeSelection) || event.ctrlKey || event.metaKey) return false
-            // Input methods report their keys as "Process", and accent keys as "Dead".
-            const typesText = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'
-            if (!typesText && event.key !== 'Enter') return false
-            startParagraphAfter(journalEditor, journalEditor.getTextCursorPosition().block.id)
-            return !typesText
-          },
+          handleKeyDown: ({ state }, event) =>
+            state.selection instanceof NodeSelection && typeAfterSelectedBlock(journalEditor, event),
           handleDOMEvents: {
-            mousedown(view, event) {
-              const last = journalEditor.document.at(-1)
-              const isBelowText =
-                event.target === view.dom && event.clientY > (getTextBottom(view.dom) ?? Number.POSITIVE_INFINITY)
-              if (!isBelowText || !view.editable || event.button !== 0 || !last || Array.isArray(last.content))
-                return false
-              event.preventDefault()
-              startParagraphAfter(journalEditor, last.id)
-              view.focus()
-              return true
-            },
+            mousedown: (view, event) => startParagraphOnClickBelow(journalEditor, view, event),
           },
-          createSelectionBetween({ state }, $anchor, $head) {
-            // After "select all", the browser reports a selection from the first to the last letter. Keep the selection
-            // of everything then.
-            if (!(state.selection instanceof AllSelection)) return null
-            const { from, to } = createFullTextSelection(state.doc)
-            return $anchor.pos <= from && $head.pos >= to ? state.selection : null
-          },
-          // Otherwise everything would be pasted as nested blocks of the paragraph with the cursor.
-          transformCopied: (slice, { state }) =>
-            state.selection instanceof AllSelection ? Slice.maxOpen(slice.content) : slice,
-          // An image or a table at the start would be nested in the paragraph with the cursor. Start a new paragraph
-          // for it.
           handlePaste({ state: { selection } }, _event, slice) {
             const { parent } = selection.$from
-            const isInText = selection.empty && parent.isTextblock && parent.childCount > 0
-            if (isInText && startsWithTextlessBlock(slice.content.firstChild))
-              startParagraphAfter(journalEditor, journalEditor.getTextCursorPosition().block.id)
-            return false
+            const isCursorInText = selection.empty && parent.isTextblock && parent.childCount > 0
+            if (isCursorInText && startsWithTextlessBlock(slice.content.firstChild)) {
+              startParagraphAfterCursor(journalEditor)
+            }
+            return false // BlockNote pastes the content
           },
           decorations: ({ doc, selection }) =>
             selection instanceof NodeSelection ? null : highlightTextlessBlocks(doc, selection),
@@ -93,12 +46,54 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
 
 export const replacedSelectionKeys = 'nodeSelectionKeyboard'
 
-const getTextBottom = (text: HTMLElement) =>
-  text.querySelector('.bn-block-group')?.lastElementChild?.getBoundingClientRect().bottom
+/**
+ * Prevents scrolling after a click on an image, which is already visible. If it is higher than the window, scrolling
+ * would move its toolbar out of view.
+ */
+function createScrollGuard(): Plugin<boolean> {
+  return new Plugin<boolean>({
+    // Whether a click made the selection.
+    state: { init: () => false, apply: (transaction) => transaction.getMeta('pointer') === true },
+    props: {
+      handleScrollToSelection({ state }) {
+        return state.selection instanceof NodeSelection && this.getState(state) === true
+      },
+    },
+  })
+}
 
-/** Returns the selection from the first to the last letter, which is the most that a browser can select. */
-function createFullTextSelection(doc: Node): Selection {
-  return TextSelection.between(doc.resolve(0), doc.resolve(doc.content.size))
+/**
+ * Starts a paragraph after the selected block if the key is Enter or types text. Returns whether the key has been
+ * handled, which isn't the case for typed text: the browser still has to insert it.
+ */
+function typeAfterSelectedBlock(editor: JournalBlockNoteEditor, event: KeyboardEvent): boolean {
+  if (event.ctrlKey || event.metaKey) return false
+  // Input methods report their keys as "Process", and accent keys as "Dead".
+  const typesText = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'
+  if (!typesText && event.key !== 'Enter') return false
+  startParagraphAfterCursor(editor)
+  return !typesText
+}
+
+/** If the day ends with an image or divider, starts a paragraph when the user clicks below it. Returns whether it did. */
+function startParagraphOnClickBelow(editor: JournalBlockNoteEditor, view: EditorView, event: MouseEvent): boolean {
+  if (!view.editable || event.button !== 0 || event.target !== view.dom) return false
+  const lastBlock = editor.document.at(-1)
+  const endsWithText = Array.isArray(lastBlock?.content)
+  if (!lastBlock || endsWithText || !isBelowBlocks(view.dom, event)) return false
+  event.preventDefault()
+  startParagraphAfter(editor, lastBlock.id)
+  view.focus()
+  return true
+}
+
+function isBelowBlocks(text: HTMLElement, { clientY }: MouseEvent): boolean {
+  const lastBlock = text.querySelector('.bn-block-group')?.lastElementChild
+  return lastBlock != null && clientY > lastBlock.getBoundingClientRect().bottom
+}
+
+function startParagraphAfterCursor(editor: JournalBlockNoteEditor): void {
+  startParagraphAfter(editor, editor.getTextCursorPosition().block.id)
 }
 
 /**
@@ -110,14 +105,15 @@ function startsWithTextlessBlock(node: Node | null): boolean {
   return node.isAtom || node.type.name === 'table' || startsWithTextlessBlock(node.firstChild)
 }
 
-/** Highlights images and dividers within selected text, since the browser highlights only the text. */
 function highlightTextlessBlocks(doc: Node, { from, to, empty }: Selection): DecorationSet {
   const decorations: Decoration[] = []
   if (!empty) {
     doc.nodesBetween(from, to, (node, start) => {
       const end = start + node.nodeSize
-      if (!node.isAtom || !node.isBlock || start < from || end > to) return
-      decorations.push(Decoration.node(start, end, { 'data-selected': 'true' }))
+      const isSelected = start >= from && end <= to
+      if (isSelected && node.isBlock && node.isAtom) {
+        decorations.push(Decoration.node(start, end, { 'data-selected': 'true' }))
+      }
     })
   }
   return DecorationSet.create(doc, decorations)

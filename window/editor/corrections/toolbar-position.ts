@@ -7,12 +7,11 @@ import type { JournalBlockNoteEditor } from '../schema.ts'
  * Positions the toolbar and the panel of a selected image beside the image. If there is no room, because the image is
  * higher than the window, they may cover it. Selected text is never covered.
  */
-export function createToolbarPosition(editor: JournalBlockNoteEditor): Partial<FloatingUIOptions> {
+export function createToolbarPositionOptions(editor: JournalBlockNoteEditor): Partial<FloatingUIOptions> {
   const limiter = limitShift({ mainAxis: false })
-  const isBlockSelected = () => editor.prosemirrorState.selection instanceof NodeSelection
-  return {
-    useFloatingOptions: {
-      middleware: [offset(10), flip(), shift(() => ({ crossAxis: isBlockSelected(), padding: 8, limiter }))],
-    },
-  }
+  const shiftIntoWindow = shift(() => {
+    const isImageSelected = editor.prosemirrorState.selection instanceof NodeSelection
+    return { crossAxis: isImageSelected, padding: 8, limiter }
+  })
+  return { useFloatingOptions: { middleware: [offset(10), flip(), shiftIntoWindow] } }
 }

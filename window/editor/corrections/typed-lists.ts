@@ -24,18 +24,15 @@ export const TypedListsExtension: ExtensionFactoryInstance = (context) => {
     ...original,
     inputRules: original.inputRules?.map(({ find }) => ({
       find,
-      replace({ match }) {
-        const [, number] = match // compared as text, since "01." is a date
-        const { block, prevBlock } = editor.getTextCursorPosition()
-        const startsList = number === '1' && prevBlock?.type !== 'numberedListItem' // else it would continue that list
-        const isItem = block.type === 'paragraph' ? startsList : number === String(getAutomaticNumber(editor))
-        return isItem ? { type: 'numberedListItem', props: { start: Number(number) } } : undefined
+      replace({ match: [, typedNumber = ''] }) {
+        if (!startsListItem(editor, typedNumber)) return undefined
+        return { type: 'numberedListItem', props: { start: Number(typedNumber) } }
       },
     })),
     prosemirrorPlugins: [
       ...(original.prosemirrorPlugins ?? []),
       new Plugin({
-        props: { handleTextInput: (view, _from, _to, text) => text === ' ' && handleSpaceAfterNumber(view, editor) },
+        props: { handleTextInput: (view, _from, _to, text) => text === ' ' && handleSpaceInListItem(view, editor) },
       }),
     ],
   }
@@ -54,11 +51,20 @@ export const TypedQuotesExtension: ExtensionFactoryInstance = (context) => {
 }
 
 function getOriginalExtension(
-  { extensions: [own] = [] }: { extensions?: (Extension | ExtensionFactoryInstance)[] },
+  { extensions: [extension] = [] }: { extensions?: (Extension | ExtensionFactoryInstance)[] },
   context: Parameters<ExtensionFactoryInstance>[0],
 ): Extension {
-  if (!own) throw new Error('BlockNote has no extension for these blocks')
-  return typeof own === 'function' ? own(context) : own
+  if (!extension) throw new Error('BlockNote has no extension for these blocks')
+  return typeof extension === 'function' ? extension(context) : extension
+}
+
+/** Whether a number that was typed at the start of a line makes the line a list item. */
+function startsListItem(editor: JournalBlockNoteEditor, typedNumber: string): boolean {
+  const { block, prevBlock } = editor.getTextCursorPosition()
+  // Compare the numbers as text, since "01." is a date.
+  if (block.type !== 'paragraph') return typedNumber === String(getAutomaticNumber(editor))
+  const isBelowList = prevBlock?.type === 'numberedListItem' // BlockNote would continue that list
+  return typedNumber === '1' && !isBelowList
 }
 
 /**
@@ -67,35 +73,50 @@ function getOriginalExtension(
  */
 function getAutomaticNumber(editor: JournalBlockNoteEditor): number | undefined {
   const { block } = editor.getTextCursorPosition()
-  return block.type === 'numberedListItem' && !block.props.start ? getShownNumber(editor, block.id) : undefined
+  const isAutomatic = block.type === 'numberedListItem' && !block.props.start
+  return isAutomatic ? getShownNumber(editor, block.id) : undefined
 }
 
 function getShownNumber(editor: JournalBlockNoteEditor, blockId: string): number {
-  return Number(editor.domElement?.querySelector<HTMLElement>(`[data-id="${blockId}"] [data-index]`)?.dataset.index)
+  const item = editor.domElement?.querySelector<HTMLElement>(`[data-id="${blockId}"] [data-index]`)
+  return Number(item?.dataset.index)
 }
 
+/** Matches the text of a line in which the user has only typed a list number, "-" or "*". */
+const LIST_MARKER = /^(?:(\d+)\.|[-*])$/
+
 /**
- * Handles a space after a number, "-" or "*" at the beginning of a numbered item. If the number isn't the item's own,
- * the item turns back into a paragraph, unless that would change the numbers of other items. Returns whether the space
- * has been inserted.
+ * Handles a space that is typed after a number, "-" or "*" at the beginning of a numbered item. If the number isn't the
+ * item's own, the item turns back into a paragraph. Returns whether the space has been inserted.
  */
-function handleSpaceAfterNumber(view: EditorView, editor: JournalBlockNoteEditor): boolean {
-  const { $from, empty } = view.state.selection
-  const [sign, number] = /^(?:(\d+)\.|[-*])$/.exec($from.parent.textContent) ?? []
-  if (!sign || !empty || $from.parentOffset !== sign.length) return false
+function handleSpaceInListItem(view: EditorView, editor: JournalBlockNoteEditor): boolean {
+  const { $from: cursor, empty: isNothingSelected } = view.state.selection
+  const lineText = cursor.parent.textContent
+  const marker = LIST_MARKER.exec(lineText)
+  const isCursorAtLineEnd = isNothingSelected && cursor.parentOffset === lineText.length
+  if (!marker || !isCursorAtLineEnd) return false
   const { block, prevBlock, nextBlock } = editor.getTextCursorPosition()
   if (block.type !== 'numberedListItem') return false
+
+  const [, typedNumber] = marker
   const automaticNumber = getAutomaticNumber(editor)
-  if (automaticNumber && (!number || number === String(automaticNumber))) return false
+  const isBulletOrOwnNumber = !typedNumber || typedNumber === String(automaticNumber)
+  if (automaticNumber && isBulletOrOwnNumber) return false
 
   view.dispatch(view.state.tr.insertText(' '))
-  const isFirst = prevBlock?.type !== 'numberedListItem'
-  const isLast = nextBlock?.type !== 'numberedListItem' // otherwise the items below would get new numbers
-  if (!isLast || (automaticNumber && isFirst)) return true
-  const restoredText = automaticNumber ? '' : `${getShownNumber(editor, block.id)}. `
+  const isFirstItem = prevBlock?.type !== 'numberedListItem'
+  const isLastItem = nextBlock?.type !== 'numberedListItem' // otherwise the items below would get new numbers
+  const canLeaveList = isLastItem && !(isFirstItem && automaticNumber)
+  if (canLeaveList) turnIntoParagraph(editor, cursor.start())
+  return true
+}
+
+/** Turns the list item with the cursor into a paragraph. If its number was typed, the number becomes text again. */
+function turnIntoParagraph(editor: JournalBlockNoteEditor, lineStart: number): void {
+  const { block } = editor.getTextCursorPosition()
+  const restoredText = getAutomaticNumber(editor) ? '' : `${getShownNumber(editor, block.id)}. `
   editor.transact((transaction) => {
-    closeHistory(transaction).insertText(restoredText, $from.start())
+    closeHistory(transaction).insertText(restoredText, lineStart) // one undo returns the line to its list
     editor.updateBlock(block, { type: 'paragraph' })
   })
-  return true
 }

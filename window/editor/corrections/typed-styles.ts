@@ -6,38 +6,41 @@ import { defaultStyleSpecs } from '@blocknote/core'
  */
 export const textStyleSpecs: typeof defaultStyleSpecs = {
   ...defaultStyleSpecs,
-  bold: withRulesAtWordEdges(defaultStyleSpecs.bold),
-  italic: withRulesAtWordEdges(defaultStyleSpecs.italic),
-  strike: withRulesAtWordEdges(defaultStyleSpecs.strike),
-  code: withRulesAtWordEdges(defaultStyleSpecs.code),
+  bold: limitSyntaxToWordEdges(defaultStyleSpecs.bold),
+  italic: limitSyntaxToWordEdges(defaultStyleSpecs.italic),
+  strike: limitSyntaxToWordEdges(defaultStyleSpecs.strike),
+  code: limitSyntaxToWordEdges(defaultStyleSpecs.code),
 }
 
 /** Tiptap options for pasting: URLs become links, but Markdown syntax in pasted text creates no styles. */
 export const linkPasteRulesOnly = { enablePasteRules: ['link'] }
 
-function withRulesAtWordEdges<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(
+function limitSyntaxToWordEdges<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(
   spec: Spec,
 ): Spec {
   const mark = spec.implementation.mark.extend({
     addInputRules() {
-      return this.parent?.().map(limitToWordEdges) ?? []
+      const rules = this.parent?.() ?? []
+      for (const rule of rules) {
+        if (rule.find instanceof RegExp) rule.find = limitPatternToWordEdges(rule.find)
+      }
+      return rules
     },
   })
   return { ...spec, implementation: { ...spec.implementation, mark } }
 }
 
+const NO_SPACE_AFTER_OPENING_SYNTAX = '(?!\\s?[*_~`]+\\s)'
+const NO_SPACE_BEFORE_CLOSING_SYNTAX = '(?<!\\s[*_~`]+ ?)'
+/** The beginning of BlockNote's pattern for code. It matches the character before the code, which is then removed. */
+const CHARACTER_BEFORE_CODE = '(^|[^`])'
+const NO_WORD_BEFORE_CODE = '((?<![\\p{L}\\p{N}`]))'
+
 /**
- * Limits a rule to syntax directly beside words. BlockNote's pattern starts with the space before the first sign and
- * ends after the last one. For code it starts with any character and removes it: in a line with two backticks as
- * apostrophes, "geht`s" would become "geh".
+ * Limits the pattern of a rule to Markdown syntax directly beside words. Without this, a line with two backticks as
+ * apostrophes would lose letters: "geht`s" would become "geh".
  */
-function limitToWordEdges<Rule extends { find: unknown }>(rule: Rule): Rule {
-  const { find } = rule
-  if (find instanceof RegExp) {
-    const noSpaceAfterFirstSign = '(?!\\s?[*_~`]+\\s)'
-    const noSpaceBeforeLastSign = '(?<!\\s[*_~`]+ ?)'
-    const source = find.source.replace('(^|[^`])', '((?<![\\p{L}\\p{N}`]))')
-    rule.find = new RegExp(noSpaceAfterFirstSign + source + noSpaceBeforeLastSign, 'u')
-  }
-  return rule
+function limitPatternToWordEdges({ source }: RegExp): RegExp {
+  const pattern = source.replace(CHARACTER_BEFORE_CODE, NO_WORD_BEFORE_CODE)
+  return new RegExp(NO_SPACE_AFTER_OPENING_SYNTAX + pattern + NO_SPACE_BEFORE_CLOSING_SYNTAX, 'u')
 }

@@ -7,7 +7,7 @@ import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
 import { onSyncEnded } from '../../data/sync-cycles.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import type { JournalBlockNoteEditor } from '../schema.ts'
-import { UNAVAILABLE_IMAGE_URL } from './image-sources.ts'
+import { IMAGE_UNAVAILABLE_PLACEHOLDER } from './image-sources.ts'
 import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
 
 type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig>
@@ -50,36 +50,9 @@ function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: Jou
   )
 }
 
-/** Loads its image when it is first scrolled into view, since a day can contain many images that nobody looks at. */
 function StoredImage({ block: { props }, editor }: ImageBlockProps) {
   const { url, name, previewWidth } = props
-  const elementRef = useRef<HTMLElement>(null)
-  const setElement = (element: HTMLElement | null) => {
-    elementRef.current = element
-  }
-  const [source, setSource] = useState<string>()
-  const isMissing = source === UNAVAILABLE_IMAGE_URL
-
-  useEffect(() => {
-    if (isMissing) return onSyncEnded(() => void editor.resolveFileUrl?.(url).then(setSource, () => {}))
-  }, [editor, url, isMissing])
-
-  useEffect(() => {
-    let isCurrent = true
-    const show = (found: string) => {
-      if (isCurrent) setSource(found)
-    }
-    const observer = new IntersectionObserver((changes) => {
-      if (!changes.some((change) => change.isIntersecting)) return
-      observer.disconnect()
-      editor.resolveFileUrl?.(url).then(show, () => show(UNAVAILABLE_IMAGE_URL))
-    })
-    if (elementRef.current) observer.observe(elementRef.current)
-    return () => {
-      isCurrent = false
-      observer.disconnect()
-    }
-  }, [editor, url])
+  const { source, isMissing, setElement } = useImageSource(url, editor)
 
   if (!source || isMissing) {
     return (
@@ -104,4 +77,41 @@ function StoredImage({ block: { props }, editor }: ImageBlockProps) {
       draggable={false}
     />
   )
+}
+
+/**
+ * Loads an image when its element is first scrolled into view, since a day can contain many images that nobody looks
+ * at. If the image is missing, tries again after each sync.
+ */
+function useImageSource(url: string, editor: ImageBlockProps['editor']) {
+  const elementRef = useRef<HTMLElement>(null)
+  const setElement = (element: HTMLElement | null) => {
+    elementRef.current = element
+  }
+  const [source, setSource] = useState<string>()
+  const isMissing = source === IMAGE_UNAVAILABLE_PLACEHOLDER
+
+  useEffect(() => {
+    if (isMissing) return onSyncEnded(() => void editor.resolveFileUrl?.(url).then(setSource, () => {}))
+  }, [editor, url, isMissing])
+
+  useEffect(() => {
+    let isCurrent = true
+    const show = (loadedSource: string) => {
+      if (isCurrent) setSource(loadedSource)
+    }
+    const observer = new IntersectionObserver((changes) => {
+      const isInView = changes.some(({ isIntersecting }) => isIntersecting)
+      if (!isInView) return
+      observer.disconnect()
+      editor.resolveFileUrl?.(url).then(show, () => show(IMAGE_UNAVAILABLE_PLACEHOLDER))
+    })
+    if (elementRef.current) observer.observe(elementRef.current)
+    return () => {
+      isCurrent = false
+      observer.disconnect()
+    }
+  }, [editor, url])
+
+  return { source, isMissing, setElement }
 }

@@ -4,7 +4,7 @@ const IMAGE_READ_ATTEMPTS = 12
 const IMAGE_READ_RETRY_MS = 1000
 
 /** The URL for an image that can't be shown, since BlockNote always expects a URL. */
-export const UNAVAILABLE_IMAGE_URL = 'data:,'
+export const IMAGE_UNAVAILABLE_PLACEHOLDER = 'data:,'
 
 /** The decrypted images of one editor. Each is read once and stays in memory until the editor is closed. */
 export interface ImageSources {
@@ -19,41 +19,46 @@ export function createImageSources(): ImageSources {
   const objectUrls = new Set<string>()
   let lifetime = new AbortController()
 
-  async function loadImage(id: string, { signal }: AbortController): Promise<string> {
+  function loadAndCacheImage(id: string): Promise<string> {
+    const source = loadImage(id, lifetime.signal)
+    sources.set(id, source)
+    // Forget failed attempts, so that the next call tries again.
+    const forget = () => {
+      if (sources.get(id) === source) sources.delete(id)
+    }
+    source.then((url) => {
+      if (url === IMAGE_UNAVAILABLE_PLACEHOLDER) forget()
+    }, forget)
+    return source
+  }
+
+  async function loadImage(id: string, signal: AbortSignal): Promise<string> {
     for (let attempt = 1; !signal.aborted; attempt++) {
       const image = await window.attachments.readImage(id)
       if (image.status === 'available') {
-        const source = signal.aborted ? UNAVAILABLE_IMAGE_URL : createObjectUrl(image.bytes, image.mimeType)
+        const url = signal.aborted ? IMAGE_UNAVAILABLE_PLACEHOLDER : createObjectUrl(image.bytes, image.mimeType)
         image.bytes.fill(0)
-        return source
+        return url
       }
       // Sync may still be downloading the file, so try again.
       if (attempt === IMAGE_READ_ATTEMPTS) break
       await new Promise((resolve) => setTimeout(resolve, IMAGE_READ_RETRY_MS))
     }
-    return UNAVAILABLE_IMAGE_URL
-  }
-
-  function loadAndCacheImage(id: string): Promise<string> {
-    const source = loadImage(id, lifetime)
-    sources.set(id, source)
-    // Forget failed attempts, so that the next call tries again.
-    const forget = () => sources.get(id) === source && sources.delete(id)
-    source.then((found) => found === UNAVAILABLE_IMAGE_URL && forget(), forget)
-    return source
+    return IMAGE_UNAVAILABLE_PLACEHOLDER
   }
 
   /** Returns a URL for the image. The browser copies the bytes, so the caller can erase them. */
-  function createObjectUrl(bytes: Uint8Array, type: string): string {
-    const source = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
-    objectUrls.add(source)
-    return source
+  function createObjectUrl(bytes: Uint8Array, mimeType: string): string {
+    const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType }))
+    objectUrls.add(url)
+    return url
   }
 
   return {
     async resolve(url) {
       const id = parseAttachmentUrl(url)
-      return id ? (sources.get(id) ?? loadAndCacheImage(id)) : UNAVAILABLE_IMAGE_URL
+      if (!id) return IMAGE_UNAVAILABLE_PLACEHOLDER
+      return sources.get(id) ?? loadAndCacheImage(id)
     },
 
     open() {
@@ -61,7 +66,7 @@ export function createImageSources(): ImageSources {
       if (lifetime.signal.aborted) lifetime = new AbortController()
       return () => {
         lifetime.abort()
-        for (const source of objectUrls) URL.revokeObjectURL(source)
+        for (const url of objectUrls) URL.revokeObjectURL(url)
         objectUrls.clear()
         sources.clear()
       }

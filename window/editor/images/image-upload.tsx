@@ -45,7 +45,8 @@ export function useImageUpload(editor: JournalBlockNoteEditor, blockId: string):
 function findFileError([file, ...others]: File[]): string | null {
   if (others.length > 0) return 'Choose one image at a time.'
   if (!isSupportedImageMimeType(file?.type)) return UNSUPPORTED_IMAGE_MESSAGE
-  return file && file.size > MAX_ATTACHMENT_SOURCE_BYTES ? 'Choose an image smaller than 25 MB.' : null
+  if (file && file.size > MAX_ATTACHMENT_SOURCE_BYTES) return 'Choose an image smaller than 25 MB.'
+  return null
 }
 
 interface ImageUploadButtonProps extends ComponentProps<typeof Button> {

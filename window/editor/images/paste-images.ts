@@ -24,26 +24,32 @@ export function pasteImages(
 ): boolean {
   if (isInternalEditorCopy(data)) return false
   const { containsImage, sources, types } = extractClipboardImages(data)
-  if (!containsImage && data.types.some((format) => format !== 'Files')) return false
   if (!containsImage) {
-    showProblem(UNSUPPORTED_IMAGE_MESSAGE)
-    return true
+    const containsOnlyFiles = data.types.every((format) => format === 'Files')
+    if (containsOnlyFiles) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
+    return containsOnlyFiles
   }
   if (sources.length === 0) {
     showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
     return true
   }
-  // Say how many images are missing. Photos from a phone often have several formats, and nobody counts whether all ten
-  // have arrived.
   void insertPastedImages(editor, sources)
     .catch(() => sources.length) // not even the image blocks could be inserted
     .then((failedCount) => {
       const missingCount = types.length - sources.length + failedCount
-      const noun = types.every(isImageType) ? 'images' : 'files'
-      const subject = types.length === 1 ? 'This image' : `${missingCount} of ${types.length} ${noun}`
-      if (missingCount > 0) showProblem(`${subject} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
+      if (missingCount > 0) showProblem(describeMissingImages(missingCount, types))
     })
   return true
+}
+
+/**
+ * Says how many images are missing. Photos from a phone often have several formats, and nobody counts whether all ten
+ * have arrived.
+ */
+function describeMissingImages(missingCount: number, types: string[]): string {
+  const noun = types.every(isImageType) ? 'images' : 'files'
+  const subject = types.length === 1 ? 'This image' : `${missingCount} of ${types.length} ${noun}`
+  return `${subject} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`
 }
 
 /** Whether the data was copied from an entry. BlockNote then pastes its image blocks with their stored URLs. */
@@ -61,40 +67,49 @@ interface ClipboardImages {
 function extractClipboardImages(data: DataTransfer): ClipboardImages {
   // `DOMParser` creates a separate document, which loads no files and runs no scripts.
   const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
-  const urls = [...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
-  // Spreadsheets copy their cells as text and also as a picture. Only the text is wanted.
-  if (urls.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [], types: [] }
+  const imageUrls = [...new Set([...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? ''))]
+  // Spreadsheets copy their cells as text and also as an image. Only the text is wanted.
+  const containsOnlyText = imageUrls.length === 0 && body.textContent.trim() !== ''
+  if (containsOnlyText) return { containsImage: false, sources: [], types: [] }
 
-  const files = [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
+  const files = [...data.items].map((item) => item.getAsFile()).filter((file) => file !== null)
   const fileTypes = files.map(({ type }) => type)
-  const sources = files.flatMap((file): ImageSource[] => {
-    const mimeType = normalizeImageMimeType(file.type)
-    return mimeType ? [{ kind: 'file', file, mimeType }] : []
-  })
-  if (sources.length > 0) return { containsImage: true, sources, types: fileTypes }
-
-  const uniqueUrls = [...new Set(urls)]
+  const fileSources = extractFileImages(files)
+  if (fileSources.length > 0) return { containsImage: true, sources: fileSources, types: fileTypes }
   return {
-    containsImage: fileTypes.some(isImageType) || uniqueUrls.length > 0,
-    sources: uniqueUrls.flatMap(readDataUrl),
-    types: uniqueUrls.map(() => 'image/*'),
+    containsImage: fileTypes.some(isImageType) || imageUrls.length > 0,
+    sources: extractHtmlDataUrlImages(imageUrls),
+    types: imageUrls.map(() => 'image/*'),
   }
 }
 
 const isImageType = (type: string) => /^image\//i.test(type)
 
-function readDataUrl(dataUrl: string): ImageSource[] {
-  const [, type = '', parameters = ''] = /^data:(image\/[^;,]*)([^,]*),/i.exec(dataUrl) ?? []
-  const mimeType = normalizeImageMimeType(type)
-  const isBase64 = parameters.toLowerCase().split(';').includes('base64')
-  return mimeType && isBase64 ? [{ kind: 'data-url', dataUrl, mimeType }] : []
+function extractFileImages(files: File[]): ImageSource[] {
+  const sources: ImageSource[] = []
+  for (const file of files) {
+    const mimeType = normalizeImageMimeType(file.type)
+    if (mimeType) sources.push({ kind: 'file', file, mimeType })
+  }
+  return sources
+}
+
+function extractHtmlDataUrlImages(imageUrls: string[]): ImageSource[] {
+  const sources: ImageSource[] = []
+  for (const url of imageUrls) {
+    const [, type = '', parameters = ''] = /^data:(image\/[^;,]*)([^,]*),/i.exec(url) ?? []
+    const mimeType = normalizeImageMimeType(type)
+    const isBase64 = parameters.toLowerCase().split(';').includes('base64')
+    if (mimeType && isBase64) sources.push({ kind: 'data-url', dataUrl: url, mimeType })
+  }
+  return sources
 }
 
 function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
   const aliases: Record<string, string> = { 'image/jpg': 'image/jpeg', 'image/x-png': 'image/png' }
-  const name = type.toLowerCase()
-  const normalized = aliases[name] ?? name
-  return isSupportedImageMimeType(normalized) ? normalized : null
+  const lowerCaseType = type.toLowerCase()
+  const mimeType = aliases[lowerCaseType] ?? lowerCaseType
+  return isSupportedImageMimeType(mimeType) ? mimeType : null
 }
 
 /**
@@ -102,61 +117,89 @@ function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
  * still uploaded. Returns how many have failed.
  */
 async function insertPastedImages(editor: JournalBlockNoteEditor, sources: ImageSource[]): Promise<number> {
-  const files = sources.flatMap((source, index) => {
-    try {
-      return toImageFile(source, index)
-    } catch {
-      return []
-    }
-  })
+  const files = sources.map(tryToImageFile).filter((file) => file !== null)
   let failedCount = sources.length - files.length
   if (files.length === 0) return failedCount
   const blocks = files.map(({ name }) => ({ type: 'image', props: { name } }) as const)
   const { ids, isReplacement } = insertTextlessBlocks(editor, blocks)
   usePendingImages.setState(({ blockIds }) => ({ blockIds: [...blockIds, ...ids] }))
   for (const [index, file] of files.entries()) {
-    const id = ids[index] ?? ''
-    try {
-      await uploadIntoBlock(editor, id, file)
-    } catch {
-      if (!editor.getBlock(id)) continue // the user has removed the block in the meantime
-      failedCount += 1
-      removeFailedImage(editor, id, isReplacement && index === 0)
-    } finally {
-      usePendingImages.setState(({ blockIds }) => ({ blockIds: blockIds.filter((other) => other !== id) }))
-    }
+    const hasReplacedParagraph = isReplacement && index === 0
+    const isSuccessful = await uploadPastedImage(editor, file, ids[index] ?? '', hasReplacedParagraph)
+    if (!isSuccessful) failedCount += 1
   }
   return failedCount
+}
+
+/**
+ * Uploads one image into its block. If that fails, removes the block and returns false. It is no failure if the user has
+ * removed the block during the upload.
+ */
+async function uploadPastedImage(
+  editor: JournalBlockNoteEditor,
+  file: File,
+  blockId: string,
+  hasReplacedParagraph: boolean,
+): Promise<boolean> {
+  try {
+    await uploadIntoBlock(editor, blockId, file)
+    return true
+  } catch {
+    const wasRemovedByUser = !editor.getBlock(blockId)
+    if (wasRemovedByUser) return true
+    removeFailedImage(editor, blockId, hasReplacedParagraph)
+    return false
+  } finally {
+    usePendingImages.setState(({ blockIds }) => ({ blockIds: blockIds.filter((id) => id !== blockId) }))
+  }
 }
 
 /**
  * Removes the block of an image that could not be uploaded. If it had replaced an empty paragraph, the paragraph
  * returns. Blocks that are nested in it are kept.
  */
-function removeFailedImage(editor: JournalBlockNoteEditor, id: string, isReplacement: boolean): void {
+function removeFailedImage(editor: JournalBlockNoteEditor, blockId: string, hasReplacedParagraph: boolean): void {
   editor.transact((transaction) => {
     transaction.setMeta('addToHistory', false)
-    if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })
-    else editor.replaceBlocks([id], editor.getBlock(id)?.children ?? [])
+    if (hasReplacedParagraph) editor.updateBlock(blockId, { type: 'paragraph', props: {}, content: [] })
+    else editor.replaceBlocks([blockId], editor.getBlock(blockId)?.children ?? [])
   })
 }
 
-function toImageFile(source: ImageSource, index: number): File {
-  const { mimeType: type } = source
-  const generatedName = `pasted-image-${Date.now()}-${index + 1}.${extensionForImageMimeType(type)}`
-  if (source.kind === 'data-url') return decodeDataUrl(source.dataUrl, generatedName, type)
-  const { file } = source
-  if (file.name && file.type === type) return file
-  return new File([file], file.name || generatedName, { type, lastModified: file.lastModified || Date.now() })
+function tryToImageFile(source: ImageSource, index: number): File | null {
+  try {
+    return toImageFile(source, index)
+  } catch {
+    return null
+  }
 }
 
-function decodeDataUrl(dataUrl: string, name: string, type: string): File {
-  const text = dataUrl.slice(dataUrl.indexOf(',') + 1).replace(/\s/g, '')
-  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
-  if (Math.floor((text.length * 3) / 4) - padding > MAX_ATTACHMENT_SOURCE_BYTES)
-    throw new Error('The pasted image is larger than 25 MB')
-  const bytes = Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
-  const file = new File([bytes], name, { type })
+function toImageFile(source: ImageSource, index: number): File {
+  const { mimeType } = source
+  if (source.kind === 'data-url') return decodeDataUrl(source.dataUrl, pastedImageFileName(mimeType, index), mimeType)
+  const { file } = source
+  if (file.name && file.type === mimeType) return file
+  const name = file.name || pastedImageFileName(mimeType, index)
+  return new File([file], name, { type: mimeType, lastModified: file.lastModified || Date.now() })
+}
+
+function pastedImageFileName(mimeType: SupportedImageMimeType, index: number): string {
+  return `pasted-image-${Date.now()}-${index + 1}.${extensionForImageMimeType(mimeType)}`
+}
+
+function decodeDataUrl(dataUrl: string, fileName: string, mimeType: string): File {
+  const base64 = dataUrl.slice(dataUrl.indexOf(',') + 1).replace(/\s/g, '')
+  if (countBase64Bytes(base64) > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The pasted image is larger than 25 MB')
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+  const file = new File([bytes], fileName, { type: mimeType })
   bytes.fill(0)
   return file
+}
+
+/** Returns the number of bytes without decoding them. */
+function countBase64Bytes(base64: string): number {
+  let paddingLength = 0
+  if (base64.endsWith('==')) paddingLength = 2
+  else if (base64.endsWith('=')) paddingLength = 1
+  return Math.floor((base64.length * 3) / 4) - paddingLength
 }

@@ -17,12 +17,13 @@ export async function uploadIntoBlock(editor: JournalBlockNoteEditor, blockId: s
   if (file.size > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The image is larger than 25 MB')
   const { props } = (await editor.uploadFile(file, blockId)) as { props: Record<string, unknown> }
   editor.transact((transaction) => {
-    const target = getNodeById(blockId, transaction.doc)
-    if (!target) return
-    for (const [name, value] of Object.entries(props))
-      transaction.setNodeAttribute(target.posBeforeNode + 1, name, value)
+    const block = getNodeById(blockId, transaction.doc)
+    if (!block) return
+    const imagePosition = block.posBeforeNode + 1
+    for (const [name, value] of Object.entries(props)) transaction.setNodeAttribute(imagePosition, name, value)
     // Adding an image should take one undo. The history already contains the new block, so the upload isn't added. When
     // an image is replaced, undo has to restore the earlier one, so that upload is added.
-    if (!target.node.firstChild?.attrs.url) transaction.setMeta('addToHistory', false)
+    const isReplacement = Boolean(block.node.firstChild?.attrs.url)
+    if (!isReplacement) transaction.setMeta('addToHistory', false)
   })
 }

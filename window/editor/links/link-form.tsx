@@ -8,7 +8,7 @@ import { Button } from '../../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { EditorTextInput } from '../controls/text-input.tsx'
 import { useJournalBlockNoteEditor } from '../schema.ts'
-import { normalizeLinkUrl } from './link-address.ts'
+import { normalizeLinkUrl } from './link-url.ts'
 
 export interface EditedLink {
   /** Empty if there is no link yet. */
@@ -39,17 +39,17 @@ function LinkForm({
   const editor = useJournalBlockNoteEditor()
   const links = useExtension(LinkToolbarExtension)
   const names = useDictionary().link_toolbar
-  const [typed, setTyped] = useState(url)
-  const address = normalizeLinkUrl(typed)
+  const [typedUrl, setTypedUrl] = useState(url)
+  const newUrl = normalizeLinkUrl(typedUrl)
 
   function close() {
     setToolbarOpen?.(false)
     setToolbarPositionFrozen?.(false)
   }
   function confirm() {
-    if (!address) return
+    if (!newUrl) return
     editor.transact((transaction) => {
-      links.editLink(address, text, range.from)
+      links.editLink(newUrl, text, range.from)
       // Deselect the text, or the next keystroke would replace it.
       if (!transaction.selection.empty) transaction.setSelection(TextSelection.create(transaction.doc, range.to))
     })
@@ -69,16 +69,16 @@ function LinkForm({
         placeholder={names.form.url_placeholder}
         autoComplete="off"
         autoFocus={autoFocus}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
+        value={typedUrl}
+        onChange={(event) => setTypedUrl(event.target.value)}
         onKeyDown={confirmWithEnter}
       />
-      <FormButton label="Confirm link" disabled={!address} onClick={confirm}>
+      <FormButton label="Confirm link" disabled={!newUrl} onClick={confirm}>
         <Check />
       </FormButton>
       <div className="mx-1 h-4 w-px bg-line" />
-      {address && isTrustedExternalUrl(address) && (
-        <FormButton label={names.open.tooltip} onClick={() => window.open(address, '_blank', 'noopener,noreferrer')}>
+      {newUrl && isTrustedExternalUrl(newUrl) && (
+        <FormButton label={names.open.tooltip} onClick={() => window.open(newUrl, '_blank', 'noopener,noreferrer')}>
           <ExternalLink />
         </FormButton>
       )}

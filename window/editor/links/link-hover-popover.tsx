@@ -1,6 +1,6 @@
 import { LinkToolbarExtension } from '@blocknote/core/extensions'
 import { useExtension, usePortalElement } from '@blocknote/react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Popover, PopoverContent } from '../../ui/popover.tsx'
 import { useJournalBlockNoteEditor } from '../schema.ts'
 import { type EditedLink, EditorLinkForm } from './link-form.tsx'
@@ -12,56 +12,16 @@ type ShownLink = EditedLink & { element: HTMLElement }
 /** Shows the link under the mouse or at the cursor, and lets the user edit it. */
 export function LinkHoverPopover() {
   const editor = useJournalBlockNoteEditor()
-  const links = useExtension(LinkToolbarExtension)
   const container = usePortalElement()
-  const [link, setLink] = useState<ShownLink | null>(null)
   const popover = useRef<HTMLDivElement>(null)
-  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
-
-  const isFocused = () => popover.current?.contains(document.activeElement) ?? false
-  const keepOpen = () => clearTimeout(closeTimer.current)
-  const closeSoon = () => {
-    keepOpen()
-    closeTimer.current = setTimeout(() => !isFocused() && setLink(null), CLOSE_DELAY_MS)
-  }
-
-  const show = useEffectEvent((found: ReturnType<typeof links.getLinkAtSelection>) => {
-    const element = found && editor.isEditable ? links.getLinkElementAtPos(found.range.from) : null
-    if (!found || !element) return setLink(null)
-    keepOpen()
-    setLink({ url: found.mark.attrs.href, text: found.text, range: found.range, element })
-  })
-  const showAtCursor = useEffectEvent(() => show(links.getLinkAtSelection()))
-  const followPointer = useEffectEvent(({ type, target, relatedTarget }: MouseEvent) => {
-    const element = findLinkElement(target)
-    if (!element) return
-    if (type === 'mouseover') {
-      if (!isFocused()) show(links.getLinkAtElement(element))
-    } else if (findLinkElement(relatedTarget) !== element) closeSoon()
-  })
-
-  useEffect(() => {
-    const text = editor.domElement
-    const handlePointer = (event: MouseEvent) => followPointer(event)
-    text?.addEventListener('mouseover', handlePointer)
-    text?.addEventListener('mouseout', handlePointer)
-    const stopSelection = editor.onSelectionChange(() => showAtCursor())
-    const stopChange = editor.onChange(() => showAtCursor())
-    return () => {
-      text?.removeEventListener('mouseover', handlePointer)
-      text?.removeEventListener('mouseout', handlePointer)
-      stopSelection()
-      stopChange()
-      clearTimeout(closeTimer.current)
-    }
-  }, [editor])
+  const { link, close, closeSoon, keepOpen } = useShownLink(popover)
 
   return (
     <Popover
       open={link !== null}
       onOpenChange={(isOpen, { reason }) => {
         if (isOpen) return
-        setLink(null)
+        close()
         if (reason === 'escape-key') editor.focus()
       }}
     >
@@ -80,17 +40,63 @@ export function LinkHoverPopover() {
           onMouseLeave={closeSoon}
           onBlur={closeSoon}
         >
-          <EditorLinkForm
-            url={link.url}
-            text={link.text}
-            range={link.range}
-            autoFocus={false}
-            setToolbarOpen={() => setLink(null)}
-          />
+          <EditorLinkForm url={link.url} text={link.text} range={link.range} autoFocus={false} setToolbarOpen={close} />
         </PopoverContent>
       )}
     </Popover>
   )
+}
+
+/** Tracks which link the popover shows. It closes shortly after the mouse has left the link and the popover. */
+function useShownLink(popover: RefObject<HTMLDivElement | null>) {
+  const editor = useJournalBlockNoteEditor()
+  const links = useExtension(LinkToolbarExtension)
+  const [link, setLink] = useState<ShownLink | null>(null)
+  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  const isPopoverFocused = () => popover.current?.contains(document.activeElement) ?? false
+  const close = () => setLink(null)
+  const keepOpen = () => clearTimeout(closeTimer.current)
+  const closeSoon = () => {
+    keepOpen()
+    closeTimer.current = setTimeout(() => {
+      if (!isPopoverFocused()) close()
+    }, CLOSE_DELAY_MS)
+  }
+
+  const show = useEffectEvent((found: ReturnType<typeof links.getLinkAtSelection>) => {
+    const element = found && editor.isEditable ? links.getLinkElementAtPos(found.range.from) : null
+    if (!found || !element) return close()
+    keepOpen()
+    setLink({ url: found.mark.attrs.href, text: found.text, range: found.range, element })
+  })
+  const showLinkAtCursor = useEffectEvent(() => show(links.getLinkAtSelection()))
+  const handleMouseOver = useEffectEvent(({ target }: MouseEvent) => {
+    const element = findLinkElement(target)
+    if (element && !isPopoverFocused()) show(links.getLinkAtElement(element))
+  })
+  const handleMouseOut = useEffectEvent(({ target, relatedTarget }: MouseEvent) => {
+    const element = findLinkElement(target)
+    const isStillOnLink = findLinkElement(relatedTarget) === element
+    if (element && !isStillOnLink) closeSoon()
+  })
+
+  useEffect(() => {
+    const listeners = new AbortController()
+    const { signal } = listeners
+    editor.domElement?.addEventListener('mouseover', (event) => handleMouseOver(event), { signal })
+    editor.domElement?.addEventListener('mouseout', (event) => handleMouseOut(event), { signal })
+    const stopSelection = editor.onSelectionChange(() => showLinkAtCursor())
+    const stopChange = editor.onChange(() => showLinkAtCursor())
+    return () => {
+      listeners.abort()
+      stopSelection()
+      stopChange()
+      clearTimeout(closeTimer.current)
+    }
+  }, [editor])
+
+  return { link, close, closeSoon, keepOpen }
 }
 
 const findLinkElement = (target: EventTarget | null) =>

@@ -1,0 +1,24 @@
+import type { FloatingUIOptions } from '@blocknote/react'
+
+/**
+ * Centres the side menu on the first line of its block. BlockNote would calculate its position from the font sizes of
+ * its own theme.
+ */
+export const alignWithFirstLine: Partial<FloatingUIOptions> = {
+  useFloatingOptions: {
+    middleware: [
+      {
+        name: 'alignWithFirstLine',
+        fn({ x, y, elements: { reference, floating: menu } }) {
+          const block = reference instanceof Element ? reference : reference.contextElement
+          const text = block?.querySelector('.bn-inline-content')
+          if (!block || !text) return { x, y }
+          const lineTop = text.getBoundingClientRect().top - block.getBoundingClientRect().top
+          const lineHeight = Number.parseFloat(getComputedStyle(text).lineHeight)
+          const spaceAboveMenu = (lineHeight - menu.offsetHeight) / 2
+          return { x, y: y + lineTop + spaceAboveMenu }
+        },
+      },
+    ],
+  },
+}
