@@ -2,17 +2,23 @@ import { build } from 'esbuild'
 import { build as buildWindow } from 'vite'
 import { buildIcons } from './window/icons.mjs'
 
-// Our own code for Node.js is bundled, which halves the time of each start. Most packages are loaded from
-// `node_modules` when they are needed. These are bundled, too, because they consist of hundreds of files and are needed
-// at each start or for each analysed day.
+/**
+ * Packages that are bundled with our own code for Node.js, which halves the time of each start. They consist of
+ * hundreds of files, and are needed at each start or for each analysed day.
+ */
 const BUNDLED_PACKAGES = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
+
+/** Leaves all other packages in `node_modules`, from where they are loaded when they are needed. */
 const loadOtherPackagesAtRuntime = {
-  name: 'other-packages-stay-outside',
+  name: 'load-other-packages-at-runtime',
   setup({ onResolve }) {
+    // The filter finds the names of packages, but neither relative paths nor our own paths that begin with "#".
     onResolve({ filter: /^[^./#]/ }, ({ path, importer, kind }) => {
-      const isWanted = kind === 'entry-point' || BUNDLED_PACKAGES.test(path) || importer.includes('node_modules')
+      const isOwnProgram = kind === 'entry-point'
+      const isUsedByBundledPackage = importer.includes('node_modules')
       // `ws` loads modules of Node.js in a way that doesn't work in a bundle.
-      const isBundled = isWanted && path !== 'ws'
+      const canBeBundled = path !== 'ws'
+      const isBundled = canBeBundled && (isOwnProgram || isUsedByBundledPackage || BUNDLED_PACKAGES.test(path))
       return isBundled ? undefined : { path, external: true }
     })
   },
@@ -20,7 +26,7 @@ const loadOtherPackagesAtRuntime = {
 
 const programs = [
   'main/index.ts',
-  'main/program.ts', // must be in the same folder as index.js, because it finds other files by their relative paths
+  'main/program.ts', // needs a file of its own beside index.js, because it finds other files from there
   'shell/spelling-worker.ts',
   'workers/analysis/index.ts',
   'workers/attachments/index.ts',
@@ -49,9 +55,7 @@ await Promise.all([
   buildIcons('dist/icons'),
 ])
 
-/**
- * Builds a script that runs in a page before the page's own scripts. The main process sends its text to the browser.
- */
+/** Builds a script that runs in a page before the page's own scripts. `shell/` sends its text to the browser. */
 function buildPageScript(entry, options) {
   return build({
     entryPoints: [entry],

@@ -7,7 +7,7 @@ import { defineConfig, type Plugin } from 'vite'
  * page would otherwise begin with a white flash.
  */
 const runScriptBeforePainting: Plugin = {
-  name: 'paint-after-script',
+  name: 'run-script-before-painting',
   transformIndexHtml: {
     order: 'post',
     handler: (html) => html.replaceAll('<script type="module"', '<script type="module" blocking="render"'),

@@ -46,10 +46,9 @@ export const BOLD_EDGES = [
   ['so', { bold: 'mewhere' }, ' else'],
   [{ bold: '“Stop!”' }, 'she said'],
   [{ bold: '注意：' }, '明天去湖边'],
-].map((line) =>
-  line.map((words) =>
-    typeof words === 'string'
-      ? { type: 'text', text: words, styles: {} }
-      : { type: 'text', text: words.bold, styles: { bold: true } },
-  ),
-)
+].map((line) => line.map(toStoredText))
+
+function toStoredText(part: string | { bold: string }) {
+  if (typeof part === 'string') return { type: 'text', text: part, styles: {} }
+  return { type: 'text', text: part.bold, styles: { bold: true } }
+}

@@ -8,38 +8,45 @@ import { homedir, userInfo } from 'node:os'
  * because any website can let its own host name point to this machine (DNS rebinding).
  */
 export function isFromHere({ headers: { host = '' }, socket }: IncomingMessage): boolean {
-  const isOwnUser = ownershipCache.get(socket) ?? isOwnPort(socket.remotePort, socket.localPort)
-  ownershipCache.set(socket, isOwnUser)
-  return isOwnUser && /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
+  const isLocalHostName = /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
+  return isConnectionOfThisUser(socket) && isLocalHostName
 }
 
-/**
- * Whether a connection belongs to this user. Looking this up takes some milliseconds, so it is done once for each
- * connection.
- */
+/** The result is cached for each connection, because finding it out takes some milliseconds. */
+function isConnectionOfThisUser(socket: Socket): boolean {
+  const cached = ownershipCache.get(socket)
+  if (cached !== undefined) return cached
+  const isOwn = isOwnPort(socket.remotePort, socket.localPort)
+  ownershipCache.set(socket, isOwn)
+  return isOwn
+}
+
 const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Returns false if another user of this computer has opened a port. With `connectedTo`, returns false if another user
- * has opened the connection from `port` to that port. Other users must not use the local services, nor replace them and
- * receive the journal. Only Linux tells who has opened a connection. On other systems, the result is always true.
+ * Returns whether a port belongs to this user or isn't in use. With `connectedTo`, checks the connection from `port` to
+ * that port. Other users of this computer must not use the local services, or take their ports and receive the journal.
+ * On macOS and Windows, this can't be found out, and the result is always true.
  */
 export function isOwnPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
-  const end = (ofPort: number) => `:${ofPort.toString(16).toUpperCase().padStart(4, '0')} `
-  const socket = new RegExp(`${end(port)}\\w+${end(connectedTo)}(?:\\S+ +){4}(\\d+)`, 'g')
-  const sockets = SOCKET_TABLES.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
   // Trust root, who can read all files anyway. On a virtual machine, root also forwards the requests of the host's
   // browser.
-  const trusted = [0, process.getuid?.()]
-  return [...sockets.join('').matchAll(socket)].every(([, user]) => trusted.includes(Number(user)))
+  const trustedUserIds = [0, process.getuid?.()]
+  return findUserIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
 }
 
-/**
- * Linux's lists of all connections. Most programs accept IPv4 and IPv6 with the same socket, which is only in the
- * second list.
- */
-const SOCKET_TABLES = ['/proc/net/tcp', '/proc/net/tcp6']
+/** Returns the ids of the users who have opened the connections between two ports. */
+function findUserIds(port: number, otherPort: number): number[] {
+  const connections = CONNECTION_LISTS.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
+  // A line contains "<address>:<port> <other address>:<other port> ", then four columns, and then the user's id.
+  const toHexPort = (number: number) => `:${number.toString(16).toUpperCase().padStart(4, '0')} `
+  const line = new RegExp(`${toHexPort(port)}\\w+${toHexPort(otherPort)}(?:\\S+ +){4}(\\d+)`, 'g')
+  return [...connections.join('').matchAll(line)].map(([, userId]) => Number(userId))
+}
+
+/** Linux lists sockets for IPv4 in the first file. The second one has those for IPv6, and those for both. */
+const CONNECTION_LISTS = ['/proc/net/tcp', '/proc/net/tcp6']
 
 /** The header in which the local services send `THIS_USER` with each response. */
 export const USER_HEADER = 'x-orvale-local-service'

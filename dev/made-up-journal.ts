@@ -16,10 +16,10 @@ import { moveIntoTestHome, testDatabaseKeyHex } from './test-user.ts'
  * Copies a journal file into a temporary home folder, and opens the copy in this process. Returns a function that
  * closes and deletes the copy.
  */
-export function openCopy(journal: string): () => void {
+export function openCopy(journalFile: string): () => void {
   const leaveHome = moveIntoTestHome()
   mkdirSync(getDbDir(), { recursive: true })
-  copyFileSync(journal, getDbPath())
+  copyFileSync(journalFile, getDbPath())
   initDatabase()
   markDatabaseReady()
   return () => {
@@ -34,7 +34,8 @@ export function openCopy(journal: string): () => void {
  */
 export function emptyJournal(): string {
   const schema = JSON.stringify([MIGRATIONS, SPEED_INDEXES])
-  const path = join(tmpdir(), `orvale-empty-journal-${createHash('sha256').update(schema).digest('hex').slice(0, 16)}`)
+  const schemaHash = createHash('sha256').update(schema).digest('hex')
+  const path = join(tmpdir(), `orvale-empty-journal-${schemaHash.slice(0, 16)}`)
   if (existsSync(path)) return path
   const temporaryPath = `${path}.${randomUUID()}`
   const connection = openEncryptedDatabase(temporaryPath, testDatabaseKeyHex())
@@ -52,6 +53,6 @@ export function emptyJournal(): string {
 export function insertStatement(table: string, row: object): string {
   const fields = Object.keys(row)
   const columns = fields.map((field) => field.replace('legacy_', ''))
-  const values = fields.map((field) => `@${field}`)
-  return `insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`
+  const placeholders = fields.map((field) => `@${field}`)
+  return `insert into ${table} (${columns.join(', ')}) values (${placeholders.join(', ')})`
 }

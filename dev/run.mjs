@@ -2,6 +2,7 @@
 // TypeScript, because it must run before any package is installed.
 
 import { fork, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   accessSync,
   constants,
@@ -31,7 +32,7 @@ const SOURCE_FOLDERS = [
   'workers',
 ]
 
-/** Free disk space that the first start needs, in bytes. Most of it is for the local backend's database. */
+/** Bytes of free disk space that the first start needs, mostly for the local backend's database. */
 const REQUIRED_DISK_SPACE = 200e6
 
 const commands = { start, test, dev }
@@ -62,9 +63,9 @@ function installAndBuild() {
   const hasPackages = arePackagesInstalled() && canLoadDatabase()
   // First check what the user may have to install by hand, because installing the packages takes long.
   if (!hasPackages) requireNpm()
-  installBrowser()
+  installBrowserIfMissing()
   if (!hasPackages) installPackages()
-  build()
+  buildIfChanged()
 }
 
 async function openProgram(extraEnv) {
@@ -83,9 +84,9 @@ async function openProgram(extraEnv) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, forwardSignal)
   // Without its local services, the program could send data to another program that takes their ports.
   process.on('exit', () => app.kill())
-  const code = await new Promise((resolve) => app.on('exit', (exitCode, signal) => resolve(signal ? 1 : exitCode)))
+  const [exitCode, signal] = await once(app, 'exit')
   backend.stop()
-  process.exitCode = code
+  process.exitCode = signal ? 1 : exitCode
 }
 
 async function test() {
@@ -100,15 +101,16 @@ async function test() {
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   // Vite doesn't support the versions in between.
-  if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return
+  const isSupported = major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
+  if (isSupported) return
   exitWithError(`Orvale needs Node.js 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
 }
 
 /** Exits if Orvale is running. The tests would use its local services, and simulate failures there. */
 async function requireFreePort() {
-  const answer = await fetch('http://127.0.0.1:54321').catch(() => null)
-  if (!answer) return
-  const user = answer.headers.get('x-orvale-local-service')
+  const response = await fetch('http://127.0.0.1:54321').catch(() => null)
+  if (!response) return
+  const user = response.headers.get('x-orvale-local-service')
   const portUser = user ? `Orvale is open for ${decodeURIComponent(user)}` : 'Another program uses port 54321'
   exitWithError(`${portUser}, and the tests need its place. Quit it, then run this again.`)
 }
@@ -121,17 +123,20 @@ function requireUsableHome() {
   const home = homedir()
   const backend = join(home, '.local', 'share', 'orvale-local-backend')
   const isSudo = process.env.SUDO_USER && process.getuid?.() === 0 // false for "sudo -u ada"
-  if (isSudo && statSync(backend, { throwIfNoEntry: false })?.uid !== 0)
+  const belongsToRoot = statSync(backend, { throwIfNoEntry: false })?.uid === 0
+  if (isSudo && !belongsToRoot) {
     exitWithError('Run this without sudo: your journal lies in the home folder of whoever starts Orvale.')
+  }
   try {
     mkdirSync(dirname(backend), { recursive: true })
     accessSync(dirname(backend), constants.W_OK)
   } catch {
     exitWithError(`Orvale keeps your journal in your home folder, and can't write there: ${home}`)
   }
-  const { bavail, bsize } = statfsSync(home)
-  if (!existsSync(backend) && bavail * bsize < REQUIRED_DISK_SPACE)
+  const { bavail: freeBlocks, bsize: blockSize } = statfsSync(home)
+  if (!existsSync(backend) && freeBlocks * blockSize < REQUIRED_DISK_SPACE) {
     exitWithError(`Orvale needs 200 MB of room in your home folder: ${home}`)
+  }
 }
 
 /** Installs the packages that the lock file names. Some of them must be compiled, which takes a minute or two. */
@@ -142,16 +147,16 @@ function installPackages() {
   const quietOptions = ['--no-fund', '--no-audit', '--loglevel=error', '--engine-strict=false']
   // The user's own npm settings may exclude development packages or install scripts. Building Orvale needs both.
   const completeInstallOptions = ['--include=dev', '--include=optional', '--ignore-scripts=false']
-  const hasSucceeded = tryToRun('npm', ['ci', ...quietOptions, ...completeInstallOptions], {
-    ...compilerEnv,
-    ...nodeHeadersEnv(),
-  })
+  const env = { ...compilerEnv, ...getNodeHeadersEnv() }
+  const hasSucceeded = tryToRun('npm', ['ci', ...quietOptions, ...completeInstallOptions], env)
   // Some versions of npm report success even if there is no network, so check the result.
   if (hasSucceeded && arePackagesInstalled()) return
-  const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !findProgram(name))
-  if (missing.length === 0)
+  const compilers = process.platform === 'win32' ? [] : ['python3', 'make', 'g++']
+  const missingCompilers = compilers.filter((name) => !findProgram(name))
+  if (missingCompilers.length === 0) {
     exitWithError('Not all packages could be installed. Is this machine online? Then run this again.')
-  exitWithError(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
+  }
+  exitWithError(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missingCompilers.join(', ')}.
 Install that (on Debian and its relatives: sudo apt install python3 build-essential), then run this again.`)
 }
 
@@ -164,12 +169,13 @@ function requireNpm() {
 }
 
 /**
- * Returns the setting with which npm compiles packages with the header files of this Node.js. If there are none, npm
- * downloads them.
+ * Makes npm compile packages with the header files that were installed with Node.js. If there are none, npm downloads
+ * them.
  */
-function nodeHeadersEnv() {
-  const prefix = dirname(dirname(process.execPath))
-  return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {}
+function getNodeHeadersEnv() {
+  const nodeFolder = dirname(dirname(process.execPath))
+  const hasHeaders = existsSync(join(nodeFolder, 'include', 'node', 'node.h'))
+  return hasHeaders ? { npm_config_nodedir: nodeFolder } : {}
 }
 
 function arePackagesInstalled() {
@@ -179,15 +185,13 @@ function arePackagesInstalled() {
   const installed = readPackages(installedPackagesFile)
   // If `node_modules` was copied, this file may list packages that are missing, so also look for their folders.
   const isInstalled = (path, version) => installed[path]?.version === version && existsSync(path)
-  return Object.entries(readPackages('package-lock.json')).every(
-    ([path, { version, optional }]) => !path || optional || isInstalled(path, version),
-  )
+  return Object.entries(readPackages('package-lock.json')).every(([path, { version, optional }]) => {
+    const isOrvaleItself = path === ''
+    return isOrvaleItself || optional || isInstalled(path, version)
+  })
 }
 
-/**
- * Returns whether this version of Node.js can load the database package, which was compiled for the version that
- * installed it.
- */
+/** The database package only works with the version of Node.js for which it was compiled. */
 function canLoadDatabase() {
   const database = resolve('node_modules/better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node')
   try {
@@ -198,11 +202,8 @@ function canLoadDatabase() {
   }
 }
 
-/**
- * Checks that there is a browser of the Chromium family, which shows Orvale's window. Installs Chromium if this process
- * may do that.
- */
-function installBrowser() {
+/** Orvale's window needs a browser of the Chromium family. Exits if there is none and it can't be installed here. */
+function installBrowserIfMissing() {
   const chosenBrowser = process.env.ORVALE_BROWSER
   if (chosenBrowser) {
     if (!existsSync(chosenBrowser)) exitWithError(`ORVALE_BROWSER names a browser that isn't there: ${chosenBrowser}`)
@@ -213,9 +214,11 @@ function installBrowser() {
   const installedBrowsers = browsers.map(findProgram).filter(Boolean)
   if (installedBrowsers.some((path) => !isSnap(path))) return
   const browserAdvice = 'Orvale needs Chromium, Chrome, Edge or Brave. Install one, or name it in ORVALE_BROWSER.'
-  if (installedBrowsers.length > 0)
+  if (installedBrowsers.length > 0) {
     exitWithError(`${browserAdvice}\nThe Chromium that is here is a snap, which can't open Orvale's folder.`)
-  if (process.getuid?.() !== 0 || !findProgram('apt-get')) exitWithError(browserAdvice)
+  }
+  const canInstall = process.getuid?.() === 0 && findProgram('apt-get')
+  if (!canInstall) exitWithError(browserAdvice)
   console.log('Installing Chromium.')
   const env = { DEBIAN_FRONTEND: 'noninteractive' }
   runOrExit('apt-get', ['update', '-qq'], env)
@@ -225,24 +228,24 @@ function installBrowser() {
 /** Returns whether a program is a snap or a script that starts one, such as Ubuntu's Chromium. */
 function isSnap(path) {
   const program = realpathSync(path)
-  return (
-    basename(program) === 'snap' ||
-    (statSync(program).size < 10_000 && readFileSync(program, 'utf8').includes('/snap/bin/'))
-  )
+  if (basename(program) === 'snap') return true
+  const isScript = statSync(program).size < 10_000
+  return isScript && readFileSync(program, 'utf8').includes('/snap/bin/')
 }
 
 /**
  * Builds the program if any source file has changed since the last build. Compares the sum of all modification times.
  * Looking only for newer files would miss changes if the clock was wrong.
  */
-function build() {
+function buildIfChanged() {
   const stampFile = join('dist', '.built')
   const rootFiles = readdirSync('.').filter((name) => /\.(ts|mjs|json)$/.test(name))
-  const sources = String(sumModificationTimes([...SOURCE_FOLDERS, ...rootFiles]))
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources) return
+  const timesSum = String(sumModificationTimes([...SOURCE_FOLDERS, ...rootFiles]))
+  const isUpToDate = existsSync(stampFile) && readFileSync(stampFile, 'utf8') === timesSum
+  if (isUpToDate) return
   const started = Date.now()
   runOrExit(process.execPath, ['build.mjs'])
-  writeFileSync(stampFile, sources)
+  writeFileSync(stampFile, timesSum)
   console.log(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.`)
 }
 
@@ -295,15 +298,17 @@ function tryToRun(program, args, env = {}) {
 
 /** Returns the path of an installed program, or undefined if it isn't installed. */
 function findProgram(name) {
-  const possiblePaths = (process.env.PATH ?? '').split(delimiter).map((directory) => join(directory, name))
-  return possiblePaths.find((path) => {
-    try {
-      accessSync(path, constants.X_OK)
-      return true
-    } catch {
-      return false
-    }
-  })
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return folders.map((folder) => join(folder, name)).find(isExecutable)
+}
+
+function isExecutable(path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 function exitWithError(message) {

@@ -1,3 +1,8 @@
+/**
+ * Starts the local services, which replace the hosted ones during development: the backend on port 54321 and the AI
+ * service on port 8787. If `./orvale` has started them, they end together with it. Otherwise, end them with Ctrl+C.
+ */
+
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -12,43 +17,48 @@ import { DEFAULT_SWITCHES } from './backend/switches.ts'
 import { isOwnPort, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
- * Starts the local services, which replace the hosted ones during development: the backend on port 54321 and the AI
- * service on port 8787. If `./orvale` has started them, they end together with it. Otherwise, end them with Ctrl+C.
- */
-
-/**
- * The folder for the backend's data. It isn't in the application's own folder, because signing out deletes that one.
+ * The folder for the backend's data. It is outside of the application's own folder, which is deleted when the user
+ * signs out.
  */
 const DATA_DIR = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
-// Tells `./orvale` to start the application as soon as the backend's port is open. The first request of the application
-// then waits for the database. There are two exceptions:
-//
-// - At the very first start, creating the database can take longer than the application waits for a response.
-// - If another user's program has taken the port of the AI service, the application would send the journal to that
-//   user.
-const reportReady = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
-/** Sending fails if `./orvale` has already ended. The "disconnect" event handles that. */
-const ignoreFailure = () => {}
-const onListening = existsSync(DATA_DIR) ? () => isOwnPort(8787) && reportReady() : undefined
+const isFirstStart = !existsSync(DATA_DIR)
 
 // Printing fails if the terminal was closed while Orvale is running. Ignore that.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 const modelServer = readModelServerOrExit()
 let isShuttingDown = false
+// This line already runs the functions below. So they can't use constants that are declared after it.
 let services = await openServices()
 
 async function openServices(): Promise<Listening[]> {
   const backend = await startOrFindService(54321, openBackend)
+  const isOwnBackend = 'readToken' in backend
   // Only the process that runs the backend can check access tokens, so it must also run the AI service.
-  const aiProxy = await startOrFindService(
-    8787,
-    'readToken' in backend ? () => startAiService(backend.readToken) : undefined,
-  )
+  const startAiProxy = isOwnBackend ? () => startAiService(backend.readToken) : undefined
+  const aiProxy = await startOrFindService(8787, startAiProxy)
   console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
-  if (!('readToken' in backend)) void startServicesAfterOthersEnd(backend.url)
+  if (!isOwnBackend) void startServicesAfterOthersEnd(backend.url)
   return [backend, aiProxy]
+}
+
+/**
+ * Called when the backend's port is open. The application can then start, and its first request waits for the database.
+ */
+function startApplicationEarly() {
+  // At the first start, creating the database can take longer than the application waits for a response.
+  if (isFirstStart) return
+  // If another user's program has taken the port of the AI service, the application would send the journal to it.
+  if (!isOwnPort(8787)) return
+  reportReady()
+}
+
+/** Tells `./orvale` to start the application. */
+function reportReady() {
+  // Sending fails if `./orvale` has already ended. The "disconnect" event handles that.
+  const ignoreFailure = () => {}
+  process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
 }
 
 /**
@@ -57,7 +67,12 @@ async function openServices(): Promise<Listening[]> {
  */
 async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
   try {
-    return await startBackend({ dataDir: DATA_DIR, autoConfirmEmails: true, onListening, print: console.log })
+    return await startBackend({
+      dataDir: DATA_DIR,
+      autoConfirmEmails: true,
+      onListening: startApplicationEarly,
+      print: console.log,
+    })
   } catch (error) {
     if (isPortUnavailable(error)) throw error
     if (error instanceof OpenOnOtherComputerError) {
@@ -73,8 +88,8 @@ Your journal opens without it. Until that is mended, nothing is synced, and no A
 }
 
 /**
- * Waits until the local services of another start have ended, and then starts them in this process. This is for two
- * starts of Orvale at the same moment: the one with the services may end first.
+ * Waits until the local services of another start have ended, and then starts them in this process. If Orvale is
+ * started twice at the same moment, the start that has the services may be the one that exits.
  */
 async function startServicesAfterOthersEnd(url: string) {
   while ((await getUserOfServices(url)) === THIS_USER) await wait(500)
@@ -86,12 +101,11 @@ async function startServicesAfterOthersEnd(url: string) {
  * the backend simulates a failure.
  */
 async function getUserOfServices(url: string): Promise<string | null> {
-  const user = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).then(
-    (answer) => answer.headers.get(USER_HEADER),
-    () => null,
-  )
+  const response = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).catch(() => null)
+  const user = response?.headers.get(USER_HEADER) ?? null
   // Another user's program may send this user's name, so also check who has opened the port.
-  return user === THIS_USER && !isOwnPort(Number(new URL(url).port)) ? null : user
+  const isFalseName = user === THIS_USER && !isOwnPort(Number(new URL(url).port))
+  return isFalseName ? null : user
 }
 
 /**
@@ -109,8 +123,8 @@ function readModelServerOrExit(): ModelServer | null {
 }
 
 /**
- * Loads the AI service only now, because its decryption library takes longer to load than the whole backend. The
- * application waits for the backend.
+ * Loads the AI service only now. Its decryption library takes longer to load than the whole backend, for which the
+ * application is waiting.
  */
 async function startAiService(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
@@ -121,9 +135,9 @@ async function startAiService(readToken: Backend['readToken']) {
 }
 
 /**
- * Starts a service. If the same user has already started it, returns the running one. If another user has started it,
- * exits: that service would store this user's account in the other user's home folder. Tries for 5 seconds, because a
- * service that is just ending still uses the port.
+ * Starts a service, or returns the one that this user has already started. Without `start`, only looks for a running
+ * one. Exits if the service belongs to another user, because it would store this user's account in the other user's
+ * home folder. Tries for 5 seconds, because a service that is just ending still uses the port.
  */
 async function startOrFindService<Service extends Listening>(
   port: number,
@@ -166,8 +180,8 @@ async function shutDown() {
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 if (process.send) {
-  // Ctrl+C ends all processes of the terminal. Ignore it here, because the application may still be saving. This
-  // process ends together with `./orvale`.
+  // Ctrl+C in the terminal also reaches this process. Ignore it, because the application may still be saving. This
+  // process ends when `./orvale` ends.
   for (const signal of SIGNALS) process.on(signal, () => {})
   process.on('disconnect', shutDown)
   if (process.connected) reportReady()

@@ -1,6 +1,10 @@
 /**
- * Prepares tests of background work that uses the AI. Each test begins with an empty journal, and the program is
- * online. Returns the local AI service, which keeps a log of its requests.
+ * Prepares tests of background work that uses the AI:
+ *
+ *     const service = await useTestAiWork()
+ *
+ * Each test begins with an empty journal in a program that is online. `service` is the local AI service, which keeps a
+ * log of its requests.
  */
 
 import { afterAll, afterEach, beforeEach, vi } from 'vitest'
@@ -35,7 +39,7 @@ export async function useTestAiWork(): Promise<AiProxy> {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
     recomputeAppState()
   })
-  // Vitest runs the test's own hooks before this one. They have already stopped the background work.
+  // Vitest runs the hooks of the test file before this one, so the background work has already stopped.
   afterEach(() => {
     analysisRequestPolicy.resume()
     service.reset()

@@ -1,4 +1,13 @@
-/** Opens an empty, encrypted journal for each test of a file: */
+/**
+ * Opens an empty, encrypted journal for each test of a file:
+ *
+ *     useTestJournal()
+ *
+ *     test('…', () => {
+ *       const entry_id = addRow('entries', { entry_date: '2026-03-01' })
+ *       addRow('moments', { entry_id, name: 'A walk' })
+ *       …
+ */
 
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach } from 'vitest'
@@ -22,10 +31,10 @@ export const openTestJournal = () => openCopy(emptyJournal())
 
 /** Inserts a row and returns its id. Required columns that the test doesn't set get a default value. */
 export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Tables[Table]>): string {
-  const id = randomUUID()
-  const synced = (SYNCED_TABLES as readonly string[]).includes(table)
+  const isSynced = (SYNCED_TABLES as readonly string[]).includes(table)
+  const syncColumns = { id: randomUUID(), updated_at: new Date().toISOString(), sync_status: SYNC_STATUS.SYNCED }
   const columns: Record<string, unknown> = {
-    ...(synced && { id, updated_at: new Date().toISOString(), sync_status: SYNC_STATUS.SYNCED }),
+    ...(isSynced && syncColumns),
     ...REQUIRED_COLUMNS[table],
     ...toStored(row),
   }

@@ -30,15 +30,15 @@ const AI_SERVICE = 'http://127.0.0.1:8787'
 const START_TIMEOUT_MS = 30_000
 
 /**
- * The local services have fixed ports, so they run only once. A second application uses those of the first one, which
- * ends last.
+ * The running local services. They have fixed ports and can't run twice, so a second application uses those of the
+ * first one. The first one must end last.
  */
 let sharedServices: Services | null = null
 
 export function useApplication(): Application {
   const application = new Application()
   beforeAll(() => application.start())
-  // These are only the kinds of the errors. Their full texts are printed in the terminal.
+  // The log contains only the kinds of errors. Their full texts are printed in the terminal.
   afterEach(() => expect(application.takePageErrors()).toEqual([]))
   afterAll(async () => {
     await application.quit()
@@ -64,7 +64,7 @@ export class Application {
     return this.#page
   }
 
-  /** The id of the main process. */
+  /** The process id of the main process. */
   get processId(): number {
     if (!this.#program?.pid) throw new Error('The application is not running')
     return this.#program.pid
@@ -95,8 +95,9 @@ export class Application {
     // Connect Playwright only when the window is open. Playwright stops each page that opens while it is connected,
     // which can block the program's own connection to the browser forever.
     await retryUntilSuccess(async () => {
-      const targets = (await (await fetch(`${devtoolsUrl}/json/list`)).json()) as { url: string }[]
-      if (!targets.some(({ url }) => url.startsWith(PAGE_ORIGIN))) throw new Error('The window did not open')
+      const response = await fetch(`${devtoolsUrl}/json/list`)
+      const openPages = (await response.json()) as { url: string }[]
+      if (!openPages.some(({ url }) => url.startsWith(PAGE_ORIGIN))) throw new Error('The window did not open')
     })
     this.#browser = await chromium.connectOverCDP(devtoolsUrl)
     this.#page = await retryUntilSuccess(() => this.#findWindowPage())
@@ -106,11 +107,9 @@ export class Application {
   async crashPage(): Promise<void> {
     const devtools = await this.page.context().newCDPSession(this.page)
     await devtools.send('Inspector.enable')
-    const hasReloaded = new Promise<void>((resolve) =>
-      devtools.once('Inspector.targetReloadedAfterCrash', () => resolve()),
-    )
+    const reload = new Promise<void>((resolve) => devtools.once('Inspector.targetReloadedAfterCrash', () => resolve()))
     devtools.send('Page.crash').catch(() => {})
-    await hasReloaded // Playwright's own functions would wait forever for the crashed page.
+    await reload // Playwright's own functions would wait forever for the crashed page
     await this.connectToWindow()
   }
 
@@ -139,23 +138,27 @@ export class Application {
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
     const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (!page) throw new Error('The window did not open')
-    // With a listener, dialogs stay open. Otherwise, Playwright would confirm that the page may close.
+    // Without a listener, Playwright closes dialogs itself, and lets a page close that has unsaved changes.
     page.on('dialog', () => {})
     return page
   }
 
-  /**
-   * Quits the program normally, so that it can save. Before that, waits until it no longer analyses or writes a
-   * chapter, because it would ask the user for a confirmation.
-   */
+  /** Quits the program normally, so that it can save. */
   async quit(): Promise<void> {
+    await this.#waitUntilIdle()
+    return this.#stop('SIGTERM')
+  }
+
+  /** Waits for analyses and chapters. While they are running, the program asks for a confirmation before it quits. */
+  async #waitUntilIdle(): Promise<void> {
     const deadline = Date.now() + START_TIMEOUT_MS
-    for (let idleChecks = 0; idleChecks < 2 && Date.now() < deadline; ) {
+    // Check twice, because a chapter is started shortly after the last analysis.
+    let idleChecks = 0
+    while (idleChecks < 2 && Date.now() < deadline) {
       const isWorking = await this.#page?.evaluate<boolean>(IS_WORKING_ON_JOURNAL).catch(() => false)
       idleChecks = isWorking ? 0 : idleChecks + 1
-      await sleep(200) // a chapter is started shortly after the last analysis, so one check isn't enough
+      await sleep(200)
     }
-    return this.#stop('SIGTERM')
   }
 
   /** Ends the program at once, like a power cut. */
@@ -167,7 +170,8 @@ export class Application {
     const program = this.#program
     this.#program = null
     this.#page = null
-    if (program && program.exitCode === null && program.signalCode === null) {
+    const isRunning = program?.exitCode === null && program.signalCode === null
+    if (isRunning) {
       const exit = once(program, 'exit')
       program.kill(signal)
       await exit
@@ -186,8 +190,7 @@ export class Application {
       if (this.#services) sharedServices = null
       await this.#services?.stop()
     } finally {
-      // The browser may still be writing into this folder while it ends, so retry. `rmSync` wouldn't delete new files
-      // when it retries.
+      // Retry, because the browser may still create files while it ends. `rmSync` would fail in spite of its retries.
       await rm(this.home, { recursive: true, force: true, maxRetries: 10 })
     }
   }
@@ -231,7 +234,8 @@ export async function setBackendSwitches(changes: object): Promise<void> {
 
 /** Returns all requests that the local AI service has received. */
 export async function readAiRequests(): Promise<{ kind: string; body: unknown }[]> {
-  return (await (await fetch(`${AI_SERVICE}/dev/requests`)).json()) as { kind: string; body: unknown }[]
+  const response = await fetch(`${AI_SERVICE}/dev/requests`)
+  return (await response.json()) as { kind: string; body: unknown }[]
 }
 
 /**
@@ -245,12 +249,12 @@ export async function disturbAiService(disturbance: object): Promise<void> {
 
 /** Repeats an attempt until it succeeds. Throws its last error if it still fails after 30 seconds. */
 async function retryUntilSuccess<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
-  const end = Date.now() + START_TIMEOUT_MS
+  const deadline = Date.now() + START_TIMEOUT_MS
   for (;;) {
     try {
       return await attempt()
     } catch (error) {
-      if (Date.now() > end) throw error
+      if (Date.now() > deadline) throw error
       await sleep(50)
     }
   }

@@ -26,7 +26,7 @@ async function writeAndFinishDay(day: number, text: string, { withImage = false 
   await page.keyboard.type(text)
   if (withImage) {
     await page.keyboard.press('Enter')
-    await paste(page, ['picture'])
+    await paste(page, ['image'])
     await page.locator('[data-content-type=image] img').waitFor()
   }
   await finishDay(page)

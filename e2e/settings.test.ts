@@ -63,14 +63,9 @@ test('a new recovery phrase stays visible until it is confirmed, and can reset t
   await button('Generate').click()
   await button('Generate Phrase').click()
   const words = orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem')
-  const phrase = (
-    await words
-      .first()
-      .waitFor()
-      .then(() => words.allInnerTexts())
-  )
-    .map((word) => word.replace(/[\d\s.]/g, ''))
-    .join(' ')
+  await words.first().waitFor()
+  const wordsWithNumbers = await words.allInnerTexts()
+  const phrase = wordsWithNumbers.map((word) => word.replace(/[\d\s.]/g, '')).join(' ')
   await press('Escape')
   await press('Control+,')
   await orvale.page.evaluate('history.back()')
@@ -98,7 +93,8 @@ function moveClockAhead() {
   const RealDate = Date
   const LaterDate = class extends RealDate {
     constructor(...args: []) {
-      super(...((args.length > 0 ? args : [RealDate.now() + 13 * 3_600_000]) as []))
+      const later = RealDate.now() + 13 * 60 * 60 * 1000
+      super(...((args.length > 0 ? args : [later]) as []))
     }
   }
   Object.assign(globalThis, { Date: LaterDate })

@@ -8,10 +8,10 @@ import { setBackendSwitches, useApplication } from './application.ts'
 const orvale = useApplication()
 
 const getAppState = () => orvale.page.evaluate<AppStateSnapshot>('appState.getState()')
-const expectUsableWindow = () => expect.poll(getAppState).toMatchObject({ getAppState: 'NO_USER' })
+const expectUsableWindow = () => expect.poll(getAppState).toMatchObject({ appState: 'NO_USER' })
 
 test('shows the first screen to a new user', async () => {
-  await expect.poll(getAppState).toMatchObject({ getAppState: 'NO_USER', availabilityReason: 'ok' })
+  await expect.poll(getAppState).toMatchObject({ appState: 'NO_USER', availabilityReason: 'ok' })
   await orvale.page.getByRole('heading').first().waitFor()
 })
 

@@ -58,7 +58,7 @@ test('text and an image that were added offline on both devices are merged', asy
   await appendText(firstDevice.page, ' Rain on the ridge.')
   await appendText(secondDevice.page, ' Ana drove.')
   await secondDevice.page.keyboard.press('Enter')
-  await paste(secondDevice.page, ['picture'])
+  await paste(secondDevice.page, ['image'])
   await appendText(secondDevice.page, 'From the car.')
   await secondDevice.page.waitForTimeout(1000)
   await setBackendSwitches({ unreachable: false })

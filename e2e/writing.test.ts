@@ -41,7 +41,7 @@ test('a new journal opens the entry of today, with the focus in its text', async
 
 test('of three pasted images, only the broken one is left out', async () => {
   await press('Enter')
-  await paste(orvale.page, ['picture', 'nonsense', 'picture'])
+  await paste(orvale.page, ['image', 'invalid', 'image'])
   await orvale.page.getByText('1 of 3 images could not be pasted.').waitFor()
   await press('Control+End')
   await press('Backspace') // delete the empty line below the image

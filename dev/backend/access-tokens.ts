@@ -6,13 +6,15 @@ import type { Claims } from './request.ts'
 /** Signs the access tokens (JWTs) of users who have signed in, and verifies them. */
 export interface AccessTokenSigner {
   sign(claims: Record<string, unknown>): string
+  /** Returns what the token says about its user, or why the token isn't accepted. */
   readClaims(token: string): Claims | 'expired' | 'invalid'
 }
 
 const HEADER = Buffer.from(JSON.stringify({ alg: 'HS256', typ: 'JWT' })).toString('base64url')
 
 /**
- * The signing key is stored in the database. With a new key after each restart, all users would have to sign in again.
+ * Uses the signing key in the database, or creates it at the first start. With a new key after each restart, all users
+ * would have to sign in again.
  */
 export async function createAccessTokenSigner(database: Database, clock: Clock): Promise<AccessTokenSigner> {
   const signingKey = await database.transaction(async (runSql) => {
@@ -33,11 +35,11 @@ export async function createAccessTokenSigner(database: Database, clock: Clock):
     readClaims(token) {
       const [header, payload, sentSignature, ...rest] = token.split('.')
       if (header !== HEADER || !payload || !sentSignature || rest.length > 0) return 'invalid'
-      const sentBytes = Buffer.from(sentSignature, 'base64url')
-      const expectedBytes = computeSignature(`${header}.${payload}`)
-      if (sentBytes.length !== expectedBytes.length || !timingSafeEqual(sentBytes, expectedBytes)) return 'invalid'
+      if (!isEqual(Buffer.from(sentSignature, 'base64url'), computeSignature(`${header}.${payload}`))) return 'invalid'
       const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'))
       return claims.exp <= clock.nowInSeconds() ? 'expired' : claims
     },
   }
 }
+
+const isEqual = (first: Buffer, second: Buffer) => first.length === second.length && timingSafeEqual(first, second)

@@ -1,3 +1,5 @@
+/** Manages accounts and sessions. Imitates the API of the hosted service under "/auth/v1". */
+
 import { createHash, randomUUID } from 'node:crypto'
 import type { Clock } from './clock.ts'
 import { type Database, type RunSql, requireRow } from './database.ts'
@@ -14,8 +16,6 @@ import {
 import { hashPassword, isCorrectPassword } from './passwords.ts'
 import { type BackendRequest, type BackendResponse, parseJsonObject } from './request.ts'
 import { authError, createRandomToken, hashToken, type Sessions, toPublicUser, type UserRow } from './sessions.ts'
-
-/** Accounts and sessions. Imitates the API of the hosted service under "/auth/v1". */
 
 interface Dependencies {
   database: Database
@@ -56,16 +56,17 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
   ])
 
   return function handleAuthRequest(request: BackendRequest): BackendResponse | Promise<BackendResponse> {
-    const grant = request.query.get('grant_type')
-    const name = `${request.method} ${request.path.join('/')}${grant ? ` ${grant}` : ''}`
-    const route = routes.get(name)
-    if (!route) throw authError(404, 'not_found', `The local backend has no "${name}"`)
-    return route(request)
+    const grantType = request.query.get('grant_type')
+    const pathRoute = `${request.method} ${request.path.join('/')}`
+    const route = grantType ? `${pathRoute} ${grantType}` : pathRoute
+    const handleRoute = routes.get(route)
+    if (!handleRoute) throw authError(404, 'not_found', `The local backend has no "${route}"`)
+    return handleRoute(request)
   }
 
   /**
-   * If email addresses must be confirmed, the response is the same for new and for existing accounts. So nobody can
-   * find out who has an account.
+   * Creates an account. If email addresses must be confirmed, an existing account causes the same response as a new
+   * one, so that nobody can find out who has an account.
    */
   async function signUp(request: BackendRequest): Promise<BackendResponse> {
     const { email, password } = readCredentials(request)
@@ -83,6 +84,7 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
       }
       const user = newUser ?? (await getUserByEmail(runSql, email))
       if (user.email_confirmed_at) {
+        // This is an existing account. Respond with invented data that looks like a new one.
         return { json: toPublicUser({ ...user, id: randomUUID(), created_at: now, email_confirmed_at: null }) }
       }
       await sendConfirmation(runSql, user)
@@ -127,17 +129,19 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
   }
 
   /**
-   * Handles both forms for a forgotten password: the first one mails a link, and the second one, which the link opens,
-   * sets the new password. For the hosted backend, the product's website does this.
+   * Handles both forms for a forgotten password. The first form asks for an email address, and the second one, which
+   * the mailed link opens, for the new password. For the hosted backend, the product's website has these forms.
    */
   async function submitNewPasswordForm(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))
     const token = form.get('token')
-    if (!token) {
-      await sendNewPasswordLink(parseEmail(form.get('email')))
-      return { html: newPasswordLinkSentPage }
-    }
-    const passwordHash = await hashNewPassword(form.get('password') ?? '')
+    if (token) return setNewPassword(token, form.get('password') ?? '')
+    await sendNewPasswordLink(parseEmail(form.get('email')))
+    return { html: newPasswordLinkSentPage }
+  }
+
+  async function setNewPassword(token: string, password: string): Promise<BackendResponse> {
+    const passwordHash = await hashNewPassword(password)
     const isChanged = await database.transaction(async (runSql) => {
       const code = await redeemOneTimeCode(runSql, 'confirm', token)
       if (!code) return false
@@ -169,11 +173,11 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
     const [user] = await database.transaction((runSql) =>
       runSql<UserRow>('select * from auth.users where email = $1', [email]),
     )
-    if (!(await isCorrectPassword(password, user?.password_hash ?? null)) || !user) {
-      throw authError(400, 'invalid_credentials', 'Invalid login credentials')
-    }
-    if (!user.email_confirmed_at && !autoConfirmEmails)
+    const isCorrect = await isCorrectPassword(password, user?.password_hash ?? null)
+    if (!user || !isCorrect) throw authError(400, 'invalid_credentials', 'Invalid login credentials')
+    if (!user.email_confirmed_at && !autoConfirmEmails) {
       throw authError(400, 'email_not_confirmed', 'Email not confirmed')
+    }
     return { json: await database.transaction((runSql) => sessions.create(runSql, user)) }
   }
 
@@ -220,10 +224,11 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
   }
 
   /**
-   * Returns a page that opens Orvale with a sign-in code. `redirect_to` is a page of the product's website. That page
-   * would open an `orvale:` link with its own path and query, so this function does the same.
+   * Returns a page that opens Orvale with a sign-in code. For the hosted backend, the website at `redirect_to` does
+   * this: it opens an `orvale:` link with the path and query of its own URL.
    *
-   * If the address was never confirmed, its password is deleted: somebody else may have signed up with this address.
+   * If the email address was never confirmed, its password is deleted, because somebody else may have signed up with
+   * it.
    */
   async function signInWithGoogle(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))
@@ -284,12 +289,13 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
     return code
   }
 
+  /** Deletes a code, so that it can't be used again. Returns null if it doesn't exist or has expired. */
   async function redeemOneTimeCode(runSql: RunSql, purpose: OneTimeCodeOptions['purpose'], code: string) {
-    const [found] = await runSql<{ user_id: string; code_challenge: string | null; expires_at: Date }>(
+    const [deletedCode] = await runSql<{ user_id: string; code_challenge: string | null; expires_at: Date }>(
       'delete from auth.one_time_codes where code_hash = $1 and purpose = $2 returning *',
       [hashToken(code), purpose],
     )
-    return found && found.expires_at > clock.now() ? found : null
+    return deletedCode && deletedCode.expires_at > clock.now() ? deletedCode : null
   }
 }
 
@@ -308,8 +314,10 @@ export async function requireSignedInUser(runSql: RunSql, { claims }: BackendReq
 }
 
 function hashNewPassword(password: string): Promise<string> {
-  if (password.length >= MIN_PASSWORD_LENGTH) return hashPassword(password)
-  throw authError(422, 'weak_password', `Password should be at least ${MIN_PASSWORD_LENGTH} characters.`)
+  if (password.length < MIN_PASSWORD_LENGTH) {
+    throw authError(422, 'weak_password', `Password should be at least ${MIN_PASSWORD_LENGTH} characters.`)
+  }
+  return hashPassword(password)
 }
 
 function readCredentials(request: BackendRequest) {
@@ -318,10 +326,10 @@ function readCredentials(request: BackendRequest) {
   return { email: parseEmail(email), password }
 }
 
-function parseEmail(email: unknown): string {
-  const address = typeof email === 'string' ? email.trim().toLowerCase() : ''
-  if (!/^[^\s@]+@[^\s@]+$/.test(address)) {
-    throw authError(400, 'validation_failed', 'Unable to validate email address: invalid format')
-  }
-  return address
+/** Returns the email address in lower case. Throws if it isn't valid. */
+function parseEmail(input: unknown): string {
+  const email = typeof input === 'string' ? input.trim().toLowerCase() : ''
+  const isValid = /^[^\s@]+@[^\s@]+$/.test(email)
+  if (!isValid) throw authError(400, 'validation_failed', 'Unable to validate email address: invalid format')
+  return email
 }

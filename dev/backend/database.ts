@@ -45,13 +45,12 @@ async function createDatabaseFolder(directory: string) {
   const postgres = await PGlite.create({ dataDir: temporaryDirectory })
   await migrate(postgres)
   await postgres.close()
-  // Write everything to the disk once at the end. Waiting for the disk after each step would take more than twice as
-  // long.
+  // Write all files to the disk only now. Waiting for the disk after each step would take more than twice as long.
   for (const file of await readdir(temporaryDirectory, { recursive: true, withFileTypes: true })) {
     if (file.isFile()) await flushToDisk(join(file.parentPath, file.name))
   }
   await rename(temporaryDirectory, directory)
-  // the parent directory contains the new name
+  // The parent directory contains the new name, so write it to the disk, too.
   if (process.platform !== 'win32') await flushToDisk(dirname(directory), 'r')
 }
 
@@ -67,12 +66,12 @@ async function flushToDisk(path: string, flags = 'r+') {
 export class OpenOnOtherComputerError extends Error {
   constructor() {
     super('Orvale is open on another computer that shares this home folder. Quit it there first, then run this again.')
-    this.name = 'OpenElsewhereError'
+    this.name = 'OpenOnOtherComputerError'
   }
 }
 
 async function openDatabaseFolder(directory: string): Promise<PGlite> {
-  // wait 2 seconds, because another process may be about to exit
+  // Wait up to 2 seconds for the lock, because the other process may be about to exit.
   if (!takeLock(`${directory}.lock`, 2000)) throw new OpenOnOtherComputerError()
   // Delete PostgreSQL's own lock file. After a power cut it may be empty, and PostgreSQL would refuse to start. The
   // lock above protects the database instead.
@@ -111,13 +110,12 @@ class DurableFileSystem extends NodeFS {
   }
 }
 
-/**
- * Waits until the data of an open file is on the disk. Skips directories, which have no file descriptor here, and on
- * Windows files that are only open for reading, because Windows returns an error for them.
- */
+/** Waits until the data of an open file is on the disk. */
 function flushStreamToDisk({ nfd, flags }: { nfd?: number; flags: number }) {
+  const isDirectory = !nfd // PGlite has no file descriptors for directories
   const isWritable = (flags & 3) !== 0
-  if (nfd && (isWritable || process.platform !== 'win32')) fsyncSync(nfd)
+  const canBeFlushed = isWritable || process.platform !== 'win32' // Windows can't flush files that are only read
+  if (!isDirectory && canBeFlushed) fsyncSync(nfd)
   return 0
 }
 
@@ -126,35 +124,28 @@ function flushStreamToDisk({ nfd, flags }: { nfd?: number; flags: number }) {
  * so changes of the schema need a new file.
  */
 async function migrate(postgres: PGlite) {
-  const root = repositoryRoot()
-  const migrations = join(root, 'backend/migrations')
-  const files = [
-    join(root, 'dev/backend/platform.sql'),
-    ...readdirSync(migrations)
-      .filter((name) => name.endsWith('.sql'))
-      .sort()
-      .map((name) => join(migrations, name)),
-  ]
+  const root = findProjectRoot()
+  const migrationNames = readdirSync(join(root, 'backend/migrations')).filter((name) => name.endsWith('.sql'))
+  const files = ['dev/backend/platform.sql', ...migrationNames.sort().map((name) => `backend/migrations/${name}`)]
   await postgres.exec(
     'create schema if not exists migrations; create table if not exists migrations.applied (name text primary key)',
   )
   const { rows } = await postgres.query<{ name: string }>('select name from migrations.applied')
-  const applied = new Set(rows.map((row) => row.name))
+  const appliedFiles = new Set(rows.map((row) => row.name))
   for (const file of files) {
-    const name = file.slice(root.length + 1).replaceAll('\\', '/')
-    if (applied.has(name)) continue
+    if (appliedFiles.has(file)) continue
     await postgres.transaction(async (transaction) => {
-      await transaction.exec(readFileSync(file, 'utf8'))
-      await transaction.query('insert into migrations.applied values ($1)', [name])
+      await transaction.exec(readFileSync(join(root, file), 'utf8'))
+      await transaction.query('insert into migrations.applied values ($1)', [file])
     })
   }
 }
 
 /**
- * Returns the project's root folder, which contains the SQL files. It isn't always two levels up, because the bundled
- * code is in `dist`.
+ * Returns the project's root folder, which contains the SQL files. Searches upwards, because the bundled code is in
+ * another folder than this file.
  */
-function repositoryRoot(): string {
+function findProjectRoot(): string {
   let folder = import.meta.dirname
   while (!existsSync(join(folder, 'backend/migrations'))) {
     const parent = dirname(folder)
@@ -164,21 +155,23 @@ function repositoryRoot(): string {
   return folder
 }
 
-type Statements = Pick<PGlite, 'query'>
-
-function createRunSql(statements: Statements): RunSql {
-  return async <Row>(sql: string, values: unknown[] = []) =>
-    (await statements.query<Row>(sql, values, { serializers: textSerializers })).rows
+function createRunSql(transaction: Pick<PGlite, 'query'>): RunSql {
+  return async <Row>(sql: string, values: unknown[] = []) => {
+    const { rows } = await transaction.query<Row>(sql, values, { serializers: textSerializers })
+    return rows
+  }
 }
 
 /**
  * Converts a value to text, which PostgreSQL parses itself. So an invalid value causes the same error as on the hosted
  * backend.
  */
-const toParameterText = (value: unknown) => {
-  if (value instanceof Date) return value.toISOString()
-  return typeof value === 'string' ? value : JSON.stringify(value)
+function toParameterText(value: unknown): string {
+  if (typeof value === 'string') return value
+  return value instanceof Date ? value.toISOString() : JSON.stringify(value)
 }
+
+/** Makes PGlite use `toParameterText` for all types of columns. */
 const textSerializers = new Proxy<Record<number, typeof toParameterText>>(
   {},
   { get: () => toParameterText, has: () => true },

@@ -1,9 +1,9 @@
+/** Imitates the two edge functions of the hosted backend, under "/functions/v1". */
+
 import { requireSignedInUser } from './accounts.ts'
 import type { Database } from './database.ts'
 import type { FileStorage } from './file-storage.ts'
 import { type BackendRequest, type BackendResponse, HttpError, parseJsonObject } from './request.ts'
-
-/** Imitates the two edge functions of the hosted backend, under "/functions/v1". */
 
 interface Dependencies {
   database: Database
@@ -24,9 +24,7 @@ export function createEdgeFunctionHandler({ database, files, print }: Dependenci
     return edgeFunction(request)
   }
 
-  /**
-   * Deletes the user and all their files. PostgreSQL then deletes the user's other rows itself (`on delete cascade`).
-   */
+  /** Deletes the user and their files. PostgreSQL then deletes all other rows of the user (`on delete cascade`). */
   async function deleteAccount(request: BackendRequest): Promise<BackendResponse> {
     const fileIds = await database.transaction(async (runSql) => {
       const user = await requireSignedInUser(runSql, request)

@@ -1,3 +1,9 @@
+/**
+ * Stores files. Imitates the API of the hosted service under "/storage/v1". Each file has a row in `storage.objects`,
+ * which PostgreSQL's access policies protect. The content is in a file on the disk, named after the row's id. It is
+ * written before the new row is committed, and deleted after the deletion of the row is committed.
+ */
+
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Database, type RunSql, requireRow } from './database.ts'
@@ -8,12 +14,6 @@ import {
   parseJsonObject,
   type TransactionAsCaller,
 } from './request.ts'
-
-/**
- * File storage. Imitates the API of the hosted service under "/storage/v1". Each stored file has a row in
- * `storage.objects`, which PostgreSQL's access policies protect. The content is in a file named after the row's id. It
- * is written before the new row is committed, and deleted after the row's deletion is committed.
- */
 
 interface Dependencies {
   directory: string
@@ -34,9 +34,9 @@ interface NewFile {
 
 export interface FileStorage {
   handleRequest(request: BackendRequest): Promise<BackendResponse>
-  /** Returns the id of the new row. */
+  /** Stores a file, and returns the id of its row. */
   storeFile(runSql: RunSql, file: NewFile): Promise<string>
-  /** Deletes the contents of rows that have been deleted. `ids` are the ids of these rows. */
+  /** Deletes files from the disk. Call this after their rows have been deleted. */
   deleteFiles(ids: string[]): Promise<void>
 }
 
@@ -50,13 +50,13 @@ export function createFileStorage({ directory, database, transactionAsCaller }: 
       const [bucket = '', ...folders] = isPublic ? path.slice(1) : path
       const name = folders.join('/')
       // A HEAD request asks whether a file exists. It is handled like GET, because Node.js leaves out the body.
-      if ((request.method === 'GET' || request.method === 'HEAD') && name)
-        return isPublic ? downloadPublic(bucket, name) : download(request, bucket, name)
+      const isDownload = request.method === 'GET' || request.method === 'HEAD'
+      if (isDownload && name) return isPublic ? downloadPublic(bucket, name) : download(request, bucket, name)
       if (request.method === 'POST' && name && !isPublic) return upload(request, bucket, name)
       if (request.method === 'DELETE' && !name && !isPublic) return deleteObjects(request, bucket)
     }
-    const form = `${request.method} ${request.path.join('/')}`
-    throw storageError(404, 'not_found', `The local backend does not know this form of request: ${form}`)
+    const route = `${request.method} ${request.path.join('/')}`
+    throw storageError(404, 'not_found', `The local backend does not know this form of request: ${route}`)
   }
 
   const FIND_OBJECT = 'select id, metadata from storage.objects where bucket_id = $1 and name = $2'

@@ -1,3 +1,8 @@
+/**
+ * The HTTP server of the backend. It parses requests, sends responses and errors, and can simulate problems such as
+ * delays.
+ */
+
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
@@ -6,11 +11,6 @@ import { createClock } from './clock.ts'
 import { type BackendRequest, type BackendResponse, HttpError } from './request.ts'
 import { isConnectionCut, type Switches } from './switches.ts'
 
-/**
- * The HTTP server of the backend. It parses requests, sends responses and errors, and simulates the problems from
- * `switches.ts`.
- */
-
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 
 type RequestHandler = (request: BackendRequest) => Promise<BackendResponse>
@@ -18,6 +18,7 @@ type RequestHandler = (request: BackendRequest) => Promise<BackendResponse>
 export interface HttpServer extends Listening {
   /** Sets the function that handles requests. Requests that arrived earlier have waited for it. */
   startAnswering(handleRequest: RequestHandler): void
+  /** Makes the server respond to all further requests with status 503. */
   rejectRequests(): void
 }
 
@@ -27,7 +28,7 @@ export async function startHttpServer(
   print: (text: string) => void,
 ): Promise<HttpServer> {
   let startAnswering: (handleRequest: RequestHandler) => void = () => {}
-  const handlerPromise = new Promise<RequestHandler>((resolve) => {
+  const requestHandler = new Promise<RequestHandler>((resolve) => {
     startAnswering = resolve
   })
   let isClosing = false
@@ -46,20 +47,20 @@ export async function startHttpServer(
     response.setHeader('date', clock.now().toUTCString())
 
     const isDevRequest = url.pathname.startsWith('/dev/')
-    const followsSwitches = !isDevRequest && url.pathname.startsWith(switches.path)
-    if (followsSwitches && switches.delayMs > 0) await wait(switches.delayMs)
-    if (followsSwitches && isConnectionCut(switches, incoming.headers)) return void response.destroy()
+    const canBeDisturbed = !isDevRequest && url.pathname.startsWith(switches.path)
+    if (canBeDisturbed && switches.delayMs > 0) await wait(switches.delayMs)
+    if (canBeDisturbed && isConnectionCut(switches, incoming.headers)) return void response.destroy()
 
     if (!isFromHere(incoming)) return void response.writeHead(403).end()
-    // Only Orvale's page may read responses. Any other website could sign in to the user's account. The URLs under
-    // "/dev/" are closed to all pages, since they return mails and simulate problems.
+    // Only Orvale's page may read responses, because another website could sign in to the user's account. No page may
+    // use the URLs under "/dev/", which return mails and simulate problems.
     if (!isDevRequest) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (incoming.method === 'OPTIONS') return sendPreflightResponse(incoming, response)
 
     try {
       const request = await readRequest(incoming, url)
-      if (followsSwitches && switches.failWith) throw new HttpError(switches.failWith, { message: 'Switched to fail' })
-      const handleRequest = await handlerPromise
+      if (canBeDisturbed && switches.failWith) throw new HttpError(switches.failWith, { message: 'Switched to fail' })
+      const handleRequest = await requestHandler
       if (isClosing) throw new HttpError(503, { message: 'The local backend is ending' })
       sendResponse(response, await handleRequest(request))
     } catch (error) {
@@ -135,7 +136,7 @@ function decodePathPart(name: string): string {
 function sendResponse(response: ServerResponse, { status = 200, json, jsonText, html, file }: BackendResponse) {
   const type = file?.type ?? (html ? 'text/html; charset=utf-8' : 'application/json; charset=utf-8')
   response.writeHead(status, { 'content-type': type })
-  response.end(file?.bytes ?? html ?? jsonText ?? (json === undefined ? undefined : JSON.stringify(json)))
+  response.end(file?.bytes ?? html ?? jsonText ?? JSON.stringify(json))
 }
 
 interface PostgresError {
@@ -148,8 +149,15 @@ interface PostgresError {
 const isPostgresError = (error: unknown): error is PostgresError =>
   error instanceof Error && 'severity' in error && 'code' in error
 
+const PERMISSION_DENIED = '42501'
+const FOREIGN_KEY_VIOLATION = '23503'
+const UNIQUE_VIOLATION = '23505'
+/** Invalid values, violated constraints, wrong SQL, and errors that our own functions raise. */
+const CAUSED_BY_CLIENT = /^(22|23|42|P0001)/
+
+/** Returns the HTTP status for an error of PostgreSQL. */
 function postgresErrorStatus(code: string, isSignedIn: boolean): number {
-  if (code === '42501') return isSignedIn ? 403 : 401
-  if (code === '23503' || code === '23505') return 409
-  return /^(22|23|42|P0001)/.test(code) ? 400 : 500
+  if (code === PERMISSION_DENIED) return isSignedIn ? 403 : 401
+  if (code === FOREIGN_KEY_VIOLATION || code === UNIQUE_VIOLATION) return 409
+  return CAUSED_BY_CLIENT.test(code) ? 400 : 500
 }

@@ -1,4 +1,4 @@
-/** Web pages of the local backend. For the hosted backend, Google and the product's website have such pages. */
+/** Web pages of the local backend. They replace Google's sign-in page and some pages of the product's website. */
 
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 

@@ -22,6 +22,8 @@ export async function hashPassword(password: string): Promise<string> {
  */
 export async function isCorrectPassword(password: string, storedHash: string | null): Promise<boolean> {
   const saltAndHash = storedHash ? Buffer.from(storedHash, 'base64') : Buffer.alloc(SALT_BYTES + HASH_BYTES)
-  const hash = await deriveHash(password, saltAndHash.subarray(0, SALT_BYTES))
-  return timingSafeEqual(hash, saltAndHash.subarray(SALT_BYTES)) && storedHash !== null
+  const salt = saltAndHash.subarray(0, SALT_BYTES)
+  const correctHash = saltAndHash.subarray(SALT_BYTES)
+  const hash = await deriveHash(password, salt)
+  return timingSafeEqual(hash, correctHash) && storedHash !== null
 }

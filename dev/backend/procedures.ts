@@ -1,5 +1,5 @@
 import { type BackendRequest, type BackendResponse, parseJsonObject, type TransactionAsCaller } from './request.ts'
-import type { Schema } from './schema.ts'
+import type { Parameter, Schema } from './schema.ts'
 import { quoteName, tableError } from './table-query.ts'
 
 /**
@@ -8,27 +8,31 @@ import { quoteName, tableError } from './table-query.ts'
  */
 export function createProcedureHandler(schema: Schema, transactionAsCaller: TransactionAsCaller) {
   return async function handleProcedureCall(request: BackendRequest): Promise<BackendResponse> {
-    const name = request.path.join('/')
     if (request.method !== 'POST') throw tableError(405, 'PGRST117', 'The local backend calls procedures with POST')
+    const name = request.path.join('/')
     const args = parseJsonObject(request)
-    const parameters = schema.procedures.get(name)
-    const passedParameters = parameters?.filter((parameter) => parameter.name in args)
-    if (passedParameters?.length !== Object.keys(args).length) {
-      const call = `public.${name}(${Object.keys(args).join(', ')})`
-      throw tableError(404, 'PGRST202', `Could not find the function ${call} in the schema cache`)
-    }
-
-    const call = passedParameters.map(
-      (parameter) => `${quoteName(parameter.name)} => given.${quoteName(parameter.name)}`,
-    )
-    const types = passedParameters.map((parameter) => `${quoteName(parameter.name)} ${parameter.type}`)
-    const source = passedParameters.length > 0 ? ` from json_to_record($1::json) as given (${types.join(', ')})` : ''
+    const parameters = findParameters(schema, name, Object.keys(args))
+    const values = parameters.length > 0 ? [args] : []
     return transactionAsCaller(request, async (runSql) => {
-      const [result] = await runSql<{ answer: string | null }>(
-        `select to_json(public.${quoteName(name)}(${call.join(', ')}))::text as answer${source}`,
-        passedParameters.length > 0 ? [args] : [],
-      )
-      return { jsonText: result?.answer ?? 'null' }
+      const [row] = await runSql<{ answer: string | null }>(createProcedureCall(name, parameters), values)
+      return { jsonText: row?.answer ?? 'null' }
     })
   }
+}
+
+/** Returns the parameters with these names. Throws if the procedure doesn't have all of them. */
+function findParameters(schema: Schema, procedure: string, names: string[]): Parameter[] {
+  const parameters = schema.procedures.get(procedure)?.filter(({ name }) => names.includes(name))
+  if (parameters?.length === names.length) return parameters
+  const call = `public.${procedure}(${names.join(', ')})`
+  throw tableError(404, 'PGRST202', `Could not find the function ${call} in the schema cache`)
+}
+
+/** Returns the SQL that calls a procedure. The placeholder `$1` stands for a JSON object with all arguments. */
+function createProcedureCall(procedure: string, parameters: Parameter[]): string {
+  const args = parameters.map(({ name }) => `${quoteName(name)} => given.${quoteName(name)}`)
+  const select = `select to_json(public.${quoteName(procedure)}(${args.join(', ')}))::text as answer`
+  if (parameters.length === 0) return select
+  const types = parameters.map(({ name, type }) => `${quoteName(name)} ${type}`)
+  return `${select} from json_to_record($1::json) as given (${types.join(', ')})`
 }

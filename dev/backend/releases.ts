@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { Database } from './database.ts'
+import type { Database, RunSql } from './database.ts'
 import type { FileStorage } from './file-storage.ts'
 import { type BackendRequest, type BackendResponse, parseJsonObject } from './request.ts'
 
@@ -11,14 +11,23 @@ export interface NewRelease {
   /** Markdown text. */
   body: string
   highlights: string[]
-  images: { name: string; extension: keyof typeof IMAGE_TYPES; base64: string; alt: string; caption: string }[]
+  images: NewImage[]
+}
+
+export interface NewImage {
+  name: string
+  extension: keyof typeof IMAGE_TYPES
+  /** The content of the image file. */
+  base64: string
+  alt: string
+  caption: string
 }
 
 const IMAGE_TYPES = { png: 'image/png', jpg: 'image/jpeg', webp: 'image/webp' }
 
 /**
- * Handles "PUT /dev/releases": stores the release notes of a version and replaces earlier ones. It is a PUT request,
- * because browsers let any website send a POST request to this machine.
+ * Handles "PUT /dev/releases": stores the release notes of a version and replaces earlier ones. It isn't a POST
+ * request, because browsers let any website send these to this machine.
  */
 export async function publishRelease(
   request: BackendRequest,
@@ -27,16 +36,9 @@ export async function publishRelease(
   const { version, title, summary, body, highlights, images } = parseJsonObject(request) as unknown as NewRelease
   await database.transaction(async (runSql) => {
     const screenshots: { path: string; alt: string; caption: string }[] = []
-    for (const { name, extension, base64, alt, caption } of images) {
-      const bytes = Buffer.from(base64, 'base64')
-      const path = `${version}/${name}-${createHash('sha256').update(bytes).digest('hex')}.${extension}`
-      const file = { bucketId: 'changelog-assets', name: path, type: IMAGE_TYPES[extension], bytes }
-      const stored = await runSql('select 1 from storage.objects where bucket_id = $1 and name = $2', [
-        file.bucketId,
-        path,
-      ])
-      if (stored.length === 0) await files.storeFile(runSql, file)
-      screenshots.push({ path, alt, caption })
+    for (const image of images) {
+      const path = await storeImage(runSql, files, version, image)
+      screenshots.push({ path, alt: image.alt, caption: image.caption })
     }
     await runSql(
       `insert into desktop_releases (version, status, title, summary, body, highlights, screenshots, published_at)
@@ -48,4 +50,17 @@ export async function publishRelease(
     )
   })
   return { json: { version } }
+}
+
+/** Stores an image of the release notes, unless it is already stored. Returns its path. */
+async function storeImage(runSql: RunSql, files: FileStorage, version: string, image: NewImage): Promise<string> {
+  const bucketId = 'changelog-assets'
+  const bytes = Buffer.from(image.base64, 'base64')
+  const hash = createHash('sha256').update(bytes).digest('hex')
+  const path = `${version}/${image.name}-${hash}.${image.extension}`
+  const storedRows = await runSql('select 1 from storage.objects where bucket_id = $1 and name = $2', [bucketId, path])
+  if (storedRows.length === 0) {
+    await files.storeFile(runSql, { bucketId, name: path, type: IMAGE_TYPES[image.extension], bytes })
+  }
+  return path
 }

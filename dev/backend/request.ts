@@ -1,7 +1,7 @@
+/** The requests that the HTTP server passes to the services of the backend, and their responses. */
+
 import type { IncomingHttpHeaders } from 'node:http'
 import type { RunSql } from './database.ts'
-
-/** Types for the requests that the HTTP server passes to the services of the backend, and for their responses. */
 
 export interface BackendRequest {
   method: string
@@ -34,7 +34,7 @@ export class HttpError extends Error {
     readonly body: Record<string, unknown>,
   ) {
     super(String(body.message ?? body.msg ?? 'Refused'))
-    this.name = 'Refusal'
+    this.name = 'HttpError'
   }
 }
 
@@ -53,7 +53,7 @@ export function parseJsonObjects(request: BackendRequest): JsonObject[] {
     const rows = Array.isArray(body) ? body : [body]
     if (rows.every((row) => typeof row === 'object' && row !== null)) return rows
   } catch {
-    // The body isn't JSON. The error below is thrown for this, too.
+    // The body isn't valid JSON. The error below is thrown.
   }
   throw new HttpError(400, { message: 'The body must hold JSON objects' })
 }

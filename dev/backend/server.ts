@@ -1,10 +1,16 @@
+/**
+ * Imitates the hosted backend on this machine: accounts, tables, procedures, files and edge functions. The data is in a
+ * real PostgreSQL that runs in this process. Only the requests that Orvale sends are supported. All others are refused
+ * with a clear error.
+ */
+
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type AccessTokenSigner, createAccessTokenSigner } from './access-tokens.ts'
 import { createAuthHandler } from './accounts.ts'
-import { createClock } from './clock.ts'
-import { openDatabase, type RunSql } from './database.ts'
+import { type Clock, createClock } from './clock.ts'
+import { type Database, openDatabase, type RunSql } from './database.ts'
 import { createEdgeFunctionHandler } from './edge-functions.ts'
 import { createFileStorage, storageError } from './file-storage.ts'
 import { startHttpServer } from './http-server.ts'
@@ -24,12 +30,6 @@ import { authError, createSessions } from './sessions.ts'
 import { DEFAULT_SWITCHES, handleDevRequest, type Switches } from './switches.ts'
 import { tableError } from './table-query.ts'
 import { createTableHandler } from './tables.ts'
-
-/**
- * Imitates the hosted backend on this machine: accounts, tables, procedures, files and edge functions. The data is in a
- * real PostgreSQL that runs in this process. Only the requests that Orvale sends are supported. All others are refused
- * with a clear error.
- */
 
 export interface BackendOptions {
   /** Use 0 for any free port. */
@@ -76,30 +76,13 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   // Open the port before the database, and close it after the database. So two processes never use the same data.
   const httpServer = await startHttpServer(port, switches, print)
   onListening?.()
-  const openStoredData = async () => {
-    const opened = await openDatabase(dataDir && join(dataDir, 'database'))
-    return {
-      database: opened,
-      tokenSigner: await createAccessTokenSigner(opened, clock),
-      schema: await readSchema(opened),
-    }
-  }
-  const { database, tokenSigner, schema } = await openStoredData().catch(async (error) => {
+  const { database, tokenSigner, schema } = await openStoredData(clock, dataDir).catch(async (error) => {
     await httpServer.close()
     throw error
   })
   const filesDirectory = dataDir ? join(dataDir, 'files') : await mkdtemp(join(tmpdir(), 'orvale-backend-'))
 
-  const transactionAsCaller: TransactionAsCaller = ({ claims }, work) =>
-    database.transaction(async (runSql) => {
-      await runSql(
-        `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),
-           set_config('clock.offset_seconds', $3, true), set_config('search_path', 'clock, pg_catalog, public', true)`,
-        [claims.role, claims, switches.clockOffsetSeconds],
-      )
-      return work(runSql)
-    })
-
+  const transactionAsCaller = createTransactionAsCaller(database, switches)
   const sessions = createSessions(tokenSigner, clock, switches)
   const files = createFileStorage({ directory: filesDirectory, database, transactionAsCaller })
   const handleTableRequest = createTableHandler(schema, transactionAsCaller)
@@ -117,14 +100,14 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       createTokenError: (problem) => authError(403, 'bad_jwt', `invalid JWT: token is ${problem}`),
     },
     rest: {
-      handleRequest: (request) =>
-        request.path[0] === 'rpc'
-          ? handleProcedureCall({ ...request, path: request.path.slice(1) })
-          : handleTableRequest(request),
-      createTokenError: (problem) =>
-        problem === 'expired'
-          ? tableError(401, 'PGRST303', 'JWT expired')
-          : tableError(401, 'PGRST301', 'JWT invalid: wrong form or signature'),
+      handleRequest(request) {
+        const [first, ...path] = request.path
+        return first === 'rpc' ? handleProcedureCall({ ...request, path }) : handleTableRequest(request)
+      },
+      createTokenError(problem) {
+        if (problem === 'expired') return tableError(401, 'PGRST303', 'JWT expired')
+        return tableError(401, 'PGRST301', 'JWT invalid: wrong form or signature')
+      },
     },
     storage: {
       handleRequest: files.handleRequest,
@@ -137,17 +120,18 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   }
 
   /**
-   * Returns who has sent the request. All requests need the publishable key, as on the hosted backend. Only for edge
-   * functions an access token is enough.
+   * Returns who has sent the request. As on the hosted backend, each request must contain the publishable key. Only
+   * calls of edge functions may contain an access token instead.
    */
   function authenticate({ headers }: BackendRequest, serviceName: string, service: Service): Claims {
     const bearerToken = headers.authorization?.replace(/^Bearer /, '')
-    const token = bearerToken === LOCAL_PUBLISHABLE_KEY ? undefined : bearerToken
-    if (headers.apikey !== LOCAL_PUBLISHABLE_KEY && !(serviceName === 'functions' && token)) {
+    const accessToken = bearerToken === LOCAL_PUBLISHABLE_KEY ? undefined : bearerToken
+    const isEdgeFunctionCall = serviceName === 'functions' && accessToken
+    if (headers.apikey !== LOCAL_PUBLISHABLE_KEY && !isEdgeFunctionCall) {
       throw new HttpError(401, { message: 'Invalid API key', hint: 'Double check the publishable key.' })
     }
-    if (!token) return { role: 'anon' }
-    const claims = tokenSigner.readClaims(token)
+    if (!accessToken) return { role: 'anon' }
+    const claims = tokenSigner.readClaims(accessToken)
     if (typeof claims === 'string') throw service.createTokenError(claims)
     return claims
   }
@@ -182,11 +166,29 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   }
 }
 
+async function openStoredData(clock: Clock, dataDir?: string) {
+  const database = await openDatabase(dataDir && join(dataDir, 'database'))
+  const tokenSigner = await createAccessTokenSigner(database, clock)
+  return { database, tokenSigner, schema: await readSchema(database) }
+}
+
+function createTransactionAsCaller(database: Database, switches: Switches): TransactionAsCaller {
+  return ({ claims }, work) =>
+    database.transaction(async (runSql) => {
+      await runSql(
+        `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),
+           set_config('clock.offset_seconds', $3, true), set_config('search_path', 'clock, pg_catalog, public', true)`,
+        [claims.role, claims, switches.clockOffsetSeconds],
+      )
+      return work(runSql)
+    })
+}
+
 /**
- * Returns whether a request is allowed without any key. This is so for URLs that a browser opens: links in mails,
- * sign-in pages and the images of release notes.
+ * Returns whether a request needs no key. Browsers open these URLs without one: links in mails, sign-in pages and the
+ * images of release notes.
  */
-function needsNoKey(service: string, [first, second]: string[]): boolean {
-  if (service === 'auth') return ['verify', 'authorize', 'new-password'].includes(first ?? '')
-  return service === 'storage' && first === 'object' && second === 'public'
+function needsNoKey(serviceName: string, [first = '', second]: string[]): boolean {
+  if (serviceName === 'auth') return ['verify', 'authorize', 'new-password'].includes(first)
+  return serviceName === 'storage' && first === 'object' && second === 'public'
 }

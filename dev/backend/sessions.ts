@@ -15,10 +15,10 @@ export interface UserRow {
 }
 
 /**
- * Creates a refresh token or a one-time code. Only its hash is stored. It is long and random, so a simple hash is safe.
+ * Creates a refresh token or a one-time code. Tokens are long and random, so it is safe to store a simple hash of them.
  */
 export const createRandomToken = () => randomBytes(24).toString('base64url')
-export const hashToken = (code: string) => createHash('sha256').update(code).digest('hex')
+export const hashToken = (token: string) => createHash('sha256').update(token).digest('hex')
 
 export const authError = (status: number, error_code: string, msg: string) =>
   new HttpError(status, { code: status, error_code, msg })
@@ -28,6 +28,7 @@ export const authError = (status: number, error_code: string, msg: string) =>
  */
 const REPLACED_TOKEN_GRACE_SECONDS = 10
 
+/** Creates and refreshes sessions. The results contain the tokens and the user, in the format of the hosted service. */
 export interface Sessions {
   create(runSql: RunSql, user: UserRow): Promise<Record<string, unknown>>
   refresh(runSql: RunSql, refreshToken: string): Promise<Record<string, unknown> | null>
@@ -69,9 +70,8 @@ export function createSessions(tokenSigner: AccessTokenSigner, clock: Clock, swi
     },
 
     /**
-     * Exchanges a refresh token for new tokens. If it was replaced long ago, somebody has probably stolen a copy. Then
-     * the session is deleted, and null is returned. An error must not be thrown here, because it would undo the
-     * deletion.
+     * Exchanges a refresh token for new ones. If it was already replaced long ago, this is probably a stolen copy. Then
+     * the session is deleted, and null is returned. Throwing an error instead would undo the deletion.
      */
     async refresh(runSql, refreshToken) {
       const hash = hashToken(refreshToken)
@@ -82,10 +82,8 @@ export function createSessions(tokenSigner: AccessTokenSigner, clock: Clock, swi
         [hash],
       )
       if (!found) throw authError(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
-      if (
-        found.replaced_at &&
-        clock.nowInSeconds() - found.replaced_at.getTime() / 1000 > REPLACED_TOKEN_GRACE_SECONDS
-      ) {
+      const secondsSinceReplaced = found.replaced_at ? clock.nowInSeconds() - found.replaced_at.getTime() / 1000 : 0
+      if (secondsSinceReplaced > REPLACED_TOKEN_GRACE_SECONDS) {
         await runSql('delete from auth.sessions where id = $1', [found.session_id])
         return null
       }

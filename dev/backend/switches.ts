@@ -4,7 +4,7 @@ import { type BackendRequest, type BackendResponse, HttpError, parseJsonObject }
 
 /** Simulated problems, which tests can switch on while the backend is running. */
 export interface Switches {
-  /** The other problems only affect requests whose path begins with this text. */
+  /** The delays and failures below only affect requests whose path begins with this text. */
   path: string
   /** Milliseconds to wait before each response. */
   delayMs: number
@@ -30,11 +30,13 @@ export const DEFAULT_SWITCHES: Readonly<Switches> = {
   clockOffsetSeconds: 0,
 }
 
+/** Returns whether the connection of a request should be closed without a response. */
 export function isConnectionCut({ unreachable, cutOff }: Switches, { authorization }: IncomingHttpHeaders): boolean {
-  if (unreachable || cutOff.length === 0) return unreachable
-  const [, claims = ''] = authorization?.split('.') ?? []
-  const text = Buffer.from(claims, 'base64url').toString()
-  return cutOff.some((session) => text.includes(session))
+  if (unreachable) return true
+  if (cutOff.length === 0) return false
+  const [, encodedClaims = ''] = authorization?.split('.') ?? []
+  const claims = Buffer.from(encodedClaims, 'base64url').toString()
+  return cutOff.some((sessionId) => claims.includes(sessionId))
 }
 
 /** Handles "GET /dev/mails" and "PATCH /dev/switches", which are for tests in other processes. */
@@ -45,12 +47,15 @@ export function handleDevRequest(request: BackendRequest, switches: Switches, ma
   const changes = parseJsonObject(request)
   for (const [name, value] of Object.entries(changes)) {
     // Refuse unknown names, because a test with a misspelt switch would otherwise test nothing.
-    const isKnown =
-      name in DEFAULT_SWITCHES && (name === 'failWith' || typeof value === typeof DEFAULT_SWITCHES[name as Name])
-    if (!isKnown) throw new HttpError(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
+    if (!isValidSwitch(name, value)) {
+      throw new HttpError(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
+    }
   }
   Object.assign(switches, changes)
   return { json: switches }
 }
 
-type Name = keyof Switches
+function isValidSwitch(name: string, value: unknown): boolean {
+  if (!(name in DEFAULT_SWITCHES)) return false
+  return name === 'failWith' || typeof value === typeof DEFAULT_SWITCHES[name as keyof Switches]
+}

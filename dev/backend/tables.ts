@@ -4,8 +4,8 @@ import type { Schema, Table } from './schema.ts'
 import { quoteName, TableQuery, tableError } from './table-query.ts'
 
 /**
- * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". PostgreSQL creates the JSON, so
- * that timestamps have the same format as on the hosted service. Devices compare them as text.
+ * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". Devices compare timestamps as text,
+ * so these must have the same format as on the hosted service. Therefore PostgreSQL creates the JSON.
  */
 export function createTableHandler(schema: Schema, transactionAsCaller: TransactionAsCaller) {
   return async function handleTableRequest(request: BackendRequest): Promise<BackendResponse> {
@@ -20,14 +20,16 @@ export function createTableHandler(schema: Schema, transactionAsCaller: Transact
     const preferences = readPreferences(request)
     const query = new TableQuery(name, request.query)
     const sql = createStatement(table, query, request, preferences)
-    const status = request.method === 'POST' ? 201 : 200
+    const isRead = request.method === 'GET'
+    const isInsert = request.method === 'POST'
 
     return transactionAsCaller(request, async (runSql) => {
-      if (request.method !== 'GET' && !preferences.returnsRows) {
+      if (!isRead && !preferences.returnsRows) {
         await runSql(sql, query.values)
-        return { status: status === 201 ? 201 : 204 }
+        return { status: isInsert ? 201 : 204 }
       }
-      const returning = request.method === 'GET' ? '' : ` returning ${query.selectedColumns()}`
+      const status = isInsert ? 201 : 200
+      const returning = isRead ? '' : ` returning ${query.selectedColumns()}`
       const results = await runSql<{ rows: string; count: number }>(
         `with answered as (${sql}${returning})
          select coalesce(json_agg(answered), '[]')::text as rows, count(*)::int as count from answered`,
@@ -55,21 +57,21 @@ const createSelect: CreateStatement = (table, query) =>
 
 const createInsert: CreateStatement = (table, query, request, preferences) => {
   if (query.whereClause() || query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An insert takes no filter')
-  const { names, rows } = readRows(table, request)
-  const columns = names.map(quoteName).join(', ')
+  const { columnNames, rows } = readRows(table, request)
+  const columns = columnNames.map(quoteName).join(', ')
   const sql = `insert into ${table.sqlName} (${columns})
     select ${columns} from json_populate_recordset(null::${table.sqlName}, ${query.addValue(rows)}::json)`
   if (!preferences.mergesDuplicates) return sql
 
-  const key = request.query.get('on_conflict')?.split(',') ?? table.primaryKey
-  const changes = names.map((name) => `${quoteName(name)} = excluded.${quoteName(name)}`)
-  return `${sql} on conflict (${key.map(quoteName).join(', ')}) do update set ${changes.join(', ')}`
+  const keyColumns = request.query.get('on_conflict')?.split(',') ?? table.primaryKey
+  const changes = columnNames.map((name) => `${quoteName(name)} = excluded.${quoteName(name)}`)
+  return `${sql} on conflict (${keyColumns.map(quoteName).join(', ')}) do update set ${changes.join(', ')}`
 }
 
 const createUpdate: CreateStatement = (table, query, request) => {
-  const { names, rows } = readRows(table, request)
+  const { columnNames, rows } = readRows(table, request)
   if (rows.length !== 1) throw tableError(400, 'PGRST102', 'An update takes one object')
-  const columns = names.map(quoteName).join(', ')
+  const columns = columnNames.map(quoteName).join(', ')
   const whereClause = query.whereClause()
   if (!whereClause) throw tableError(400, '21000', 'UPDATE requires a WHERE clause')
   if (query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An update takes no order and no range')
@@ -83,23 +85,21 @@ const STATEMENTS_BY_METHOD: Record<string, CreateStatement> = {
   PATCH: createUpdate,
 }
 
+/** Reads the rows in the request's body. Throws unless all rows have the same, existing columns. */
 function readRows(table: Table, request: BackendRequest) {
   const rows = parseJsonObjects(request)
-  const names = Object.keys(rows[0] ?? {})
-  if (names.length === 0) throw tableError(400, 'PGRST102', 'Empty or invalid json')
+  const columnNames = Object.keys(rows[0] ?? {})
+  if (columnNames.length === 0) throw tableError(400, 'PGRST102', 'Empty or invalid json')
   for (const row of rows) {
-    const hasSameKeys = Object.keys(row).length === names.length && names.every((name) => name in row)
+    const hasSameKeys = Object.keys(row).length === columnNames.length && columnNames.every((name) => name in row)
     if (!hasSameKeys) throw tableError(400, 'PGRST102', 'All object keys must match')
   }
-  const unknownColumn = names.find((name) => !table.columns.includes(name))
-  if (unknownColumn) {
-    throw tableError(
-      400,
-      'PGRST204',
-      `Could not find the '${unknownColumn}' column of '${table.name}' in the schema cache`,
-    )
+  const unknownName = columnNames.find((name) => !table.columns.includes(name))
+  if (unknownName) {
+    const message = `Could not find the '${unknownName}' column of '${table.name}' in the schema cache`
+    throw tableError(400, 'PGRST204', message)
   }
-  return { names, rows }
+  return { columnNames, rows }
 }
 
 interface RequestPreferences {
@@ -111,7 +111,8 @@ interface RequestPreferences {
 /** Reads the headers that say what the response should contain. Unknown values are refused, like unknown filters. */
 function readPreferences({ headers }: BackendRequest): RequestPreferences {
   const preferences: RequestPreferences = { returnsRows: false, mergesDuplicates: false, returnsOneObject: false }
-  for (const preference of (headers.prefer?.toString() ?? '').split(',').map((text) => text.trim())) {
+  const preferHeader = headers.prefer?.toString() ?? ''
+  for (const preference of preferHeader.split(',').map((text) => text.trim())) {
     if (preference === 'return=representation') preferences.returnsRows = true
     else if (preference === 'resolution=merge-duplicates') preferences.mergesDuplicates = true
     else if (preference !== '' && preference !== 'return=minimal') {
