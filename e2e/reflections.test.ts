@@ -49,15 +49,15 @@ test('the prompt does not move on the screen while its reply arrives, even on a 
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
   const promptPositions = await page.evaluate<number[]>(`(async () => {
     const prompt = [...document.querySelectorAll('[data-prompt]')].at(-1)
-    const heights = new Set()
+    const positions = new Set()
     const end = performance.now() + 20_000
     let frames = 0
     while (performance.now() < end && frames < 30) {
       await new Promise(requestAnimationFrame)
-      heights.add(Math.round(prompt.getBoundingClientRect().top))
+      positions.add(Math.round(prompt.getBoundingClientRect().top))
       if (document.querySelector('[aria-label="Send message"]')) frames++
     }
-    return [...heights]
+    return [...positions]
   })()`)
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
   expect(promptPositions).toHaveLength(1)
@@ -68,11 +68,13 @@ test('the prompt does not move on the screen while its reply arrives, even on a 
 /** Waits until the last prompt has stopped moving. Runs in the page. */
 const WAIT_UNTIL_STILL = `(async () => {
   const prompt = [...document.querySelectorAll('[data-prompt]')].at(-1)
-  for (let top, frames = 0; frames < 20; ) {
+  let lastTop = null
+  let stillFrames = 0
+  while (stillFrames < 20) {
     await new Promise(requestAnimationFrame)
-    const now = prompt.getBoundingClientRect().top
-    frames = now === top ? frames + 1 : 0
-    top = now
+    const { top } = prompt.getBoundingClientRect()
+    stillFrames = top === lastTop ? stillFrames + 1 : 0
+    lastTop = top
   }
 })()`
 

@@ -125,8 +125,7 @@ test('a crash of the page loses at most five seconds of continuous typing, and n
   expect(words).toContain('Tired, but happy.')
   const lastSavedNumber = Number(words.match(/\d+(?=\.)/g)?.at(-1)) // the last saved number may be incomplete
   expect(crashedAt - (typedAt[lastSavedNumber] ?? 0)).toBeLessThan(7000)
-  // The crashed page must not be in the history. Going back to it would mean leaving this page, which closes the
-  // window.
+  // The crashed page must not be in the history, because going back to it would close the window.
   await expect.poll(() => orvale.page.evaluate('history.length')).toBe(1)
 })
 
@@ -148,8 +147,7 @@ test('an entry can be finished and reopened by keyboard, and is read-only in bet
   }
   await choose('Finish entry')
   await orvale.page.locator('.bn-editor[contenteditable=false]').waitFor()
-  // Wait for the analysis, which begins shortly after the entry was finished. Until it is done, the entry can't be
-  // edited.
+  // The analysis begins shortly after the entry was finished. Until it is done, the entry can't be reopened.
   await expect.poll(() => orvale.page.evaluate(GET_ANALYSIS_STATUS)).toBe('done')
   await choose('Edit entry')
   await orvale.page.locator('.bn-editor[contenteditable=true]').click()
