@@ -1,6 +1,6 @@
 /**
- * Stores how far each table has been pulled, and the garbage collection (GC) epoch: the time up to which this device
- * has removed old deletions.
+ * Stores how far each table has been pulled, and the garbage collection (GC) epoch. Rows that were deleted before this
+ * epoch have been removed permanently from this device.
  */
 
 import type { SyncStateRow } from '#db/records/local-state.ts'
@@ -45,7 +45,6 @@ export function setGcEpoch(gcEpoch: string): void {
 /** Returns whether a sync cycle has ever succeeded on this device. Every successful cycle stores the GC epoch. */
 export const hasSyncedOnce = () => getSyncCursor(GC_META_KEY).gcEpoch !== null
 
-/** Returns the epoch. Throws if it is empty. */
 export function requireGcEpoch(gcEpoch: string): string {
   if (!gcEpoch?.trim()) throw new Error('GC epoch is required')
   return gcEpoch

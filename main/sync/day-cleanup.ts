@@ -1,6 +1,6 @@
 /**
- * Cleans up pulled days after a complete pull: gives merged days the images that their text shows, and deletes analyses
- * that belong to an earlier text. The table `joined_days` contains the days that still need this.
+ * Cleans up days after a complete pull: makes the rows of their images match the images in the text, and deletes
+ * analyses of an earlier text. The table `joined_days` lists the days that need this.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -18,7 +18,6 @@ export function scheduleDayCleanup(entryId: string): void {
   getDatabase().prepare('insert or ignore into joined_days values (?)').run(entryId)
 }
 
-/** Schedules the day for the clean-up only if it has changes that the backend hasn't confirmed. */
 export function scheduleCleanupIfUnsynced(entryId: string): void {
   getDatabase()
     .prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?')
@@ -42,7 +41,7 @@ export async function cleanUpPulledDays(): Promise<void> {
   if (days.length > 0) notifyLocalWrite('clean-up of pulled days', staleMonths)
 }
 
-/** Returns the months whose chapters are stale now. */
+/** Returns the months whose chapter (the story of the month) is out of date now. */
 function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
   const { entryId } = day
   const entry = getEntryById(entryId)

@@ -61,8 +61,9 @@ function logNewEntryId(oldId: string, newId: string) {
 }
 
 /**
- * Gives a local row the id under which the backend already has the same thing, and marks it as dirty. Does nothing if
- * this device still has a deleted row with that id: the deletion has to reach the backend first.
+ * Changes the id of a local row to `remoteId`, because the backend already has a row for the same thing with this id.
+ * The row becomes dirty. Does nothing if this device still has a deleted row with that id: the deletion has to reach
+ * the backend first.
  */
 export function adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void {
   getDatabase().transaction(() => {

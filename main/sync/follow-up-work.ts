@@ -45,8 +45,8 @@ function clearRelationsAwaited(): boolean {
 }
 
 /**
- * Deletes the threads that have lost their last moment on this device while relations were awaited. They were kept
- * during this time, because the backend could have more moments for them.
+ * Deletes the threads that have lost their last moment on this device. They were kept until all relations had been
+ * pulled, because the backend could have more moments for them.
  */
 function deleteOrphanedThreadsAfterPull() {
   const deletedCount = getDatabase().transaction(() => {

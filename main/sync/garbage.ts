@@ -19,8 +19,8 @@ import { requireSyncTable } from './sync-store.ts'
 type IdAndDeletion = Pick<LocalSyncRecord, 'id' | 'deleted_at'>
 
 /**
- * Tombstones to delete in one call. There are a hundred thousand after the analysis of ten years was repeated, and
- * deleting all of them at once would block the window.
+ * How many tombstones (soft-deleted rows) to delete in one call. There can be 100,000, for example after ten years of
+ * entries were analysed again. Deleting all of them at once would block the window.
  */
 const GC_BATCH_SIZE = 200
 
@@ -54,7 +54,6 @@ export function garbageCollectLocal(gcEpoch: string): boolean {
   return mayHaveMore
 }
 
-/** Returns how many rows were deleted. */
 function deleteOldTombstones(table: SyncedTable, gcEpoch: string, limit: number): number {
   return getDatabase()
     .prepare(`
@@ -64,7 +63,6 @@ function deleteOldTombstones(table: SyncedTable, gcEpoch: string, limit: number)
     .run(gcEpoch, limit).changes
 }
 
-/** Returns synced rows in the order of their ids, beginning after `afterId`. */
 export function listSyncedRows(table: SyncedTable, afterId: string | null, limit: number): IdAndDeletion[] {
   return getDatabase()
     .prepare<[string, number], IdAndDeletion>(`
@@ -108,9 +106,9 @@ function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
 }
 
 /**
- * Removes the last texts that this device and the backend had in common, because the backend has lost these days. A
- * trigger has stored the texts when the days became dirty. With them, the next merge would treat all text as deleted on
- * another device.
+ * Deletes the common texts of days that the backend has lost. A common text is the last one that both this device and
+ * the backend had; a trigger stored it when the day became dirty. If it were kept, the next merge would wrongly
+ * conclude that another device had deleted all text of the day.
  */
 function forgetCommonTexts(entryIds: string[]) {
   getDatabase()
@@ -123,7 +121,7 @@ function forgetCommonTexts(entryIds: string[]) {
  * - If the parent is deleted on this device, the row can't be reached any more, so it is deleted, too.
  * - Otherwise the backend has lost the parent. The parent becomes dirty, so that it is pushed again.
  *
- * Returns false if this device has no parent for the row either.
+ * Returns false if the row refers to no other row on this device.
  */
 export function deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean {
   let hasParent = false

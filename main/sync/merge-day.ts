@@ -18,7 +18,6 @@ interface DayVersion extends Pick<EntryRow, 'is_finished' | 'updated_at' | 'dele
   blocks: EntryBlock[]
 }
 
-/** Returns null if the text can't be read. */
 function readDayVersion({ content, is_finished, updated_at, deleted_at }: EntryRow): DayVersion | null {
   const blocks = deleted_at === null ? parseEntryBlocks(content) : []
   if (!blocks) return null
@@ -35,7 +34,7 @@ const isSameVersion = (a: DayVersion, b: DayVersion) =>
 
 /**
  * Merges a day that has unsynced changes with its pulled version, and stores the result. Returns false if the caller
- * has to store the pulled version instead: because the merged version is exactly the same, or because the local text
+ * has to store the pulled version instead: because the merged version is identical to it, or because the local text
  * can't be read.
  */
 export function mergeDay(localRow: EntryRow, pulledRow: EntryRow): boolean {

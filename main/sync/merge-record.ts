@@ -55,8 +55,8 @@ function insertPulledRow(table: SyncedTable, { row, unreadable = [] }: PulledRec
 }
 
 /**
- * `duplicateId` is the id of another local row that stands for the same thing. That row is deleted if the pulled one is
- * stored.
+ * `duplicateId` is the id of another local row that stands for the same thing as the pulled row. That other row is
+ * deleted if the pulled row is stored.
  */
 function mergeIntoLocalRow(
   table: SyncedTable,
@@ -86,9 +86,9 @@ function mergeIntoLocalRow(
 }
 
 /**
- * Merges a pulled row into a local one that stands for the same thing, but has another id. The local row gets the
- * pulled id first. But the id of an analysis identifies the attempt and can't change, so a local analysis is deleted
- * instead, with everything that it has found.
+ * Merges a pulled row into a local row that stands for the same thing, but has another id. The local row takes over the
+ * pulled id. But the id of an analysis can't change, because it identifies one run of the analysis. So a local analysis
+ * is deleted instead, with all its results.
  */
 function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: PulledRecord) {
   const { row } = record
@@ -109,7 +109,8 @@ const hasUnsyncedChanges = (local: LocalSyncRecord) => local.sync_status !== SYN
 function replaceLocalRow(table: SyncedTable, local: LocalSyncRecord, { row, unreadable = [] }: PulledRecord) {
   storePulledRow(table, row)
   rememberUnreadableFields(table, row.id, unreadable)
-  // If this device has changed the row, it is probably working on it. So don't leave the work to another device.
+  // A reservation leaves the work on a day or thread to another device. If the row has unsynced changes, this device is
+  // probably doing that work itself, so don't change the reservations.
   if (!hasUnsyncedChanges(local)) updateReservations(table, row)
   if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
 }
@@ -175,7 +176,8 @@ function updateReservationByAnalysis({ entry_id, status, deleted_at }: LocalSync
     return
   }
   clearReservations([entryId])
-  // The other device has deleted the analysis, because the day was reopened. Perhaps it was also finished again.
+  // The analysis was deleted, because the day was reopened on another device. If the day has been finished again since,
+  // leave the new analysis to that device, too.
   if (deleted_at) reserveFinishedDayForOtherDevice(entryId)
 }
 
@@ -197,7 +199,6 @@ function replaceDefaultSettings(pulled: LocalSyncRecord) {
   }
 }
 
-/** Returns whether a pulled row replaces a local one that has unsynced changes. */
 function shouldReplaceLocalChanges(table: SyncedTable, local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
   const isVectorMissing = table === 'moment_embeddings' && !local.vector && !local.deleted_at
   if (isVectorMissing && pulled.vector) return true

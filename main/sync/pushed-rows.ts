@@ -19,9 +19,9 @@ import { requireSyncTable } from './sync-store.ts'
 const idsBeingPushed = new Set<string>()
 
 /**
- * Pushed versions of rows that the backend hasn't confirmed, by row id. The backend may have stored such a version
- * although its confirmation was lost. The next pull then returns it with the backend's time, which can be later than
- * that of a newer change on this device. For days, the table `unsynced_days` contains the pushed text instead.
+ * Pushed versions of rows that the backend hasn't confirmed, by row id. If only the confirmation was lost, the next
+ * pull returns the pushed version, perhaps with a later time than a newer change on this device. It must be recognised,
+ * or it would overwrite that change. For days, the table `unsynced_days` contains the pushed text instead.
  */
 const unconfirmedVersions = new Map<string, LocalSyncRecord>()
 
@@ -34,7 +34,7 @@ export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
   return pushed !== undefined && hasSameValues(pulled, pushed)
 }
 
-/** Compares all columns that the pulled row has, except `updated_at`. */
+/** Ignores `updated_at`, because the backend sets it when it stores a row. */
 export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row: LocalSyncRecord): boolean {
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
@@ -132,7 +132,8 @@ function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unrea
 
 /**
  * Days (`entries`) and chapters (`syntheses`). When the user saves one, the window sends the `updated_at` of the
- * version that was edited.
+ * version that was edited. A push changes this time, so the earlier time is remembered. Otherwise, the row would seem
+ * to have been edited in the meantime.
  */
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 

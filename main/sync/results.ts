@@ -18,7 +18,6 @@ const ANALYSIS_SYNC_TABLES: readonly SyncedTable[] = [
   'relations',
 ]
 
-/** Returns whether all tables that the analysis needs were pulled. */
 export function hasPulledAnalysisTables(results: TablePullResult[] = []): boolean {
   const pulledTables = results.filter(({ status }) => status === 'success').map(({ table }) => table)
   return ANALYSIS_SYNC_TABLES.every((table) => pulledTables.includes(table))

@@ -28,7 +28,6 @@ export function isSyncPaused({ appState, capabilities, availabilityReason }: App
   return mustSignIn || isUpdatePostponed
 }
 
-/** Returns why a cycle can't start with these credentials, or null if it can. */
 export function findReasonNotToSync(mode: SyncWorkerMode, { userId, accessToken }: Credentials): string | null {
   const session = getSessionTokenService()
   if (!userId || !accessToken) {

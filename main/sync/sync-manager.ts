@@ -149,7 +149,7 @@ export class SyncManager {
     this.#notifyStatusChange()
   }
 
-  // ---- when a cycle starts
+  // ---- deciding when to start a cycle
 
   #handleAppState(state: AppStateSnapshot) {
     const wasAvailable = this.#syncAvailable
@@ -214,7 +214,6 @@ export class SyncManager {
 
   // ---- one cycle
 
-  /** If a cycle is already starting or running, its result is returned. */
   #startCycle(): Promise<SyncResult> {
     return this.#activeCycle ?? this.#trackCycle(this.#runCycle())
   }
@@ -381,8 +380,8 @@ export class SyncManager {
     if (!this.isExchangingRows() && this.#analysisSyncReady) return true
     const wasInterrupted = this.#watchInterruptions()
     return new Promise((resolve) => {
-      // The analysis can start when all rows are exchanged, even if images take hours after that. If the cycle doesn't
-      // get so far, its result counts. Only the first call of `resolve` has an effect.
+      // Resolve as soon as all rows are exchanged, because images can take hours after that. If the cycle ends earlier,
+      // its result decides. Only the first call of `resolve` has an effect.
       this.#rowsDoneCallbacks.push(resolve)
       void this.#getNextResult().then((result) => {
         resolve(!wasInterrupted() && canAnalyzeAfterSync(result))
@@ -408,7 +407,8 @@ export class SyncManager {
   async #getNextResult(): Promise<SyncResult> {
     // If the current cycle was interrupted, wait until it has ended completely. Only then can the next one start.
     if (this.#activeCycle && this.#wasCycleInterrupted()) await this.#activeCycle
-    // A new cycle pushes all local changes, so it replaces the delayed one. A running cycle may have missed the latest.
+    // A new cycle pushes all local changes, so the delayed one isn't needed any more. But keep it if a cycle is already
+    // running, because that one may have missed the latest changes.
     if (!this.#activeRun) clearTimeout(this.#debounceTimer)
     return this.#startCycle()
   }
@@ -429,7 +429,10 @@ export class SyncManager {
     this.#interruptionCount++
   }
 
-  /** Counts sleep as an interruption. After waking up, a laptop can be online again before the program notices. */
+  /**
+   * Counts sleep as an interruption. After waking up, a laptop can be online again before the program has noticed that
+   * it was offline.
+   */
   #detectSleep() {
     const now = Date.now()
     if (now - this.#lastAwakeAt > SLEEP_MS) this.#noteInterruption()
@@ -494,7 +497,6 @@ function reportJournalUpdate(status: Parameters<typeof setJournalUpdateState>[0]
 
 let syncManager: SyncManager | null = null
 
-/** Stops the previous manager, if there is one. */
 export function initSyncManager(config: SyncConfig): SyncManager {
   shutdownSyncManager()
   syncManager = new SyncManager(config)

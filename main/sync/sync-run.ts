@@ -24,7 +24,6 @@ export interface SyncRun {
   kill(): void
 }
 
-/** Starts a worker process for one sync cycle. */
 export function startSyncRun(init: SyncWorkerInit, onReport: (report: SyncReport) => void): SyncRun {
   const worker = startWorker<ToSyncWorker, FromSyncWorker>('workers/sync/index', {
     name: 'sync-worker',

@@ -3,11 +3,13 @@
 /** How long the user counts as typing after the window has reported it. */
 const WRITE_ACTIVITY_TTL_MS = 8000
 const WRITE_GATE_RECHECK_BUFFER_MS = 250
-/** A cycle isn't delayed for longer than this. */
 const MAX_SYNC_DEFERRAL_WHILE_WRITING_MS = 180_000
 
-/** Uses `performance.now()`, because the system's clock can be set back. Sync would then wait for hours. */
 export class WritingGate {
+  /**
+   * The value of `performance.now()` until which the user counts as typing. With `Date.now()`, cycles would be delayed
+   * for hours if the system's clock were set back.
+   */
   #writingUntil = 0
   #delayedSince: number | null = null
   #recheckTimer: ReturnType<typeof setTimeout> | undefined

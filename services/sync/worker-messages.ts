@@ -138,7 +138,6 @@ export interface PulledApplyResult {
   conflicts: number
   /** Ids of the rows that weren't stored, because they refer to a row that this device doesn't have yet. */
   waiting: string[]
-  /** The rows that the waiting rows refer to. */
   missing: MissingRow[]
 }
 
@@ -151,7 +150,7 @@ export interface MissingRow {
 export interface SyncCursor {
   lastRemoteUpdatedAt: string | null
   lastRemoteId: string | null
-  /** Only for `GC_META_KEY`: the time up to which this device has removed old deletions. */
+  /** Only for `GC_META_KEY`: rows that were deleted before this time have been removed permanently from this device. */
   gcEpoch?: string | null
 }
 
@@ -203,7 +202,10 @@ export interface SyncDatabase {
   markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowledgement[]): void
   /** Marks claimed rows as dirty again if they couldn't be pushed. */
   resetToDirtyBatch(table: SyncedTable, ids: string[]): void
-  /** Gives a row the id under which the backend already has the same thing, such as a pin. The row stays dirty. */
+  /**
+   * Changes the id of a local row to `remoteId`, because the backend already has a row for the same thing with this id,
+   * such as the same pin. The row stays dirty.
+   */
   adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void
 
   /** Returns synced rows in the order of their ids, beginning after `afterId`. */
@@ -219,9 +221,9 @@ export interface SyncDatabase {
    */
   deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void
   /**
-   * Handles a row that the backend has refused, because it doesn't have the row's parent. If the parent is deleted on
-   * this device, the row is deleted, too. Otherwise the parent becomes dirty, so that it is pushed again. Returns false
-   * if this device has no parent for the row either.
+   * Handles a row that the backend has refused, because it doesn't have the row's parent (the row that it refers to).
+   * If the parent is deleted on this device, the row is deleted, too. Otherwise the parent becomes dirty, so that it is
+   * pushed again. Returns false if the row refers to no other row on this device.
    */
   deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean
 

@@ -17,7 +17,7 @@ import {
   hasMissedDeletions,
   pullAfterMissedDeletions,
   type RemoteGcMetadata,
-  removeOldDeletions,
+  removeOldTombstones,
 } from './missed-deletions.ts'
 import { getPullResults, pullAllTables } from './pull.ts'
 import { pushAllTables } from './push.ts'
@@ -49,7 +49,7 @@ async function pullAndPush(session: SyncSession, onReport: (report: SyncReport) 
   const reportRowsDone = () => onReport({ type: 'rows-done', pulled: pullResults })
   const pushResults = await pushAllTables(session, pulledTables, reportRowsDone)
   const outcome = getCompletedSyncOutcome(pullResults, pushResults)
-  if (outcome === 'success' && gc) await removeOldDeletions(session, gc)
+  if (outcome === 'success' && gc) await removeOldTombstones(session, gc)
 
   const pulledImageIds = pulledTables.get('entry_attachments')?.ids ?? new Set()
   const areImagesMissing = session.mode === 'normal' && (await syncImageFiles(session, pulledImageIds, outcome))
@@ -71,7 +71,6 @@ async function pullChanges(session: SyncSession, gc: RemoteGcMetadata | null) {
   return pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null })
 }
 
-/** Returns "partial" if a table wasn't exchanged completely, or if images still have to be uploaded. */
 function getCompletedSyncOutcome(
   pullResults: TablePullResult[],
   pushResults: TablePushResult[],

@@ -28,8 +28,8 @@ const IMAGE_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
 /**
- * Returns whether this cycle can still transfer images. Its time for images begins with the first call. An update of
- * the journal transfers none, since the user is waiting for it.
+ * Returns whether this cycle still has time to transfer images. The time starts with the first call. Only normal cycles
+ * transfer images, because the user has to wait until an upgrade or a restore has ended.
  */
 export function hasTimeForImages(session: SyncSession): boolean {
   session.imagesStartedAt ??= performance.now()
@@ -148,7 +148,6 @@ export async function pruneOrphanedImages({ attachmentsDir, journal }: SyncSessi
   for (const name of oldFiles) if (!shownFiles.includes(name)) await rm(join(attachmentsDir, name), { force: true })
 }
 
-/** Returns an empty list if the folder doesn't exist. */
 async function listFiles(folder: string): Promise<string[]> {
   try {
     return await readdir(folder)

@@ -54,7 +54,10 @@ function parseRemoteGcMetadata(row: { gc_epoch: string; updated_at: string }): R
   return { gcEpoch: row.gc_epoch, cursorWatermark: watermark }
 }
 
-/** Returns whether the backend may already have removed deleted rows that this device has never pulled. */
+/**
+ * Returns whether the last pull was so long ago that this device may have missed deletions. The backend removes deleted
+ * rows permanently after some months.
+ */
 export async function hasMissedDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<boolean> {
   for (const table of SYNCED_TABLES) {
     const { lastRemoteUpdatedAt } = await journal.getSyncCursor(table)
@@ -88,16 +91,19 @@ export async function pullAfterMissedDeletions(
   return tables
 }
 
-/** With fewer days than this, it is possible that another device has deleted them all. */
+/**
+ * If a journal has fewer days than this, another device may really have deleted them all. With more days, it is treated
+ * as an error if the backend has none of them.
+ */
 const FEW_DAYS = 10
 
 /**
  * Returns the time before which rows count as deleted if the backend doesn't have them. This is normally the backend's
- * GC epoch.
+ * garbage collection (GC) epoch.
  *
- * But if the backend has none of this journal's days, it may be empty or contain another journal. This device would
- * then delete all its days, so this throws. With only a few days, another device may really have deleted them all. They
- * are pushed again: a deleted day may return, but no day is lost.
+ * But if the backend has none of this journal's days, it may be empty or contain another journal. So this throws,
+ * before all days are deleted on this device. If the journal has very few days, however, another device may really have
+ * deleted them all. These days are pushed again: a deleted day may return, but no day is lost.
  */
 async function getSafeDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const dayIds: string[] = []
@@ -140,10 +146,10 @@ async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) 
 }
 
 /**
- * Deletes the tombstones from before the epoch from this device. Call this only after a successful cycle: the backend
- * then knows everything that was deleted on this device.
+ * Permanently removes the tombstones (soft-deleted rows) from before the epoch from this device. Call this only after a
+ * successful cycle: the backend then knows everything that was deleted on this device.
  */
-export async function removeOldDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {
+export async function removeOldTombstones({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {
   const { gcEpoch: completedEpoch } = await journal.getSyncCursor(GC_META_KEY)
   if (completedEpoch === gcEpoch) return
   let hasMore = true

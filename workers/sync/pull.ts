@@ -42,8 +42,8 @@ export interface PulledTable {
 
 export interface PullOptions {
   /**
-   * No row with an earlier time will be written any more. If a table has no later rows, its next pull starts at this
-   * time.
+   * All rows that are written on the backend from now on get a later `updated_at` than this. So if a table has no later
+   * rows yet, its next pull can start at this time. Null if the time isn't known.
    */
   cursorWatermark: string | null
   /** Reads every table from its start. The caller then has to store the cursors. */
@@ -86,7 +86,6 @@ async function tryPullTable(
   }
 }
 
-/** Describes a table from which nothing was pulled. */
 function createEmptyPull(
   table: SyncedTable,
   reason: Pick<TablePullResult, 'status' | 'error' | 'failedDependencies'>,
@@ -160,7 +159,8 @@ function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, af
 }
 
 /**
- * Stores a page of rows. If some of them refer to rows that this device doesn't have, it fetches those and tries again.
+ * Stores a page of rows. If some of them refer to rows that this device doesn't have, it fetches the missing rows and
+ * tries again.
  */
 async function storePage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
   const records = await decryptRows(session, table, page)
@@ -180,9 +180,9 @@ async function storePage(session: SyncSession, table: SyncedTable, page: RemoteR
 }
 
 /**
- * Fetches the rows that pulled rows refer to and that this device doesn't have, and the rows that these refer to. They
- * can be missing for two reasons: another device wrote them after this one had pulled their table, or they were deleted
- * so long ago that this device has removed them.
+ * Fetches rows that are missing on this device, although pulled rows refer to them. If the fetched rows refer to other
+ * missing rows, `storePage` fetches those, too. Rows can be missing for two reasons: another device wrote them after
+ * this one had pulled their table, or they were deleted so long ago that this device has removed them permanently.
  */
 async function fetchMissingParents(session: SyncSession, missing: MissingRow[]): Promise<void> {
   for (const { name, pullColumns } of SYNC_TABLES) {
@@ -238,7 +238,11 @@ export async function storeCursor({ journal }: SyncSession, table: SyncedTable, 
   }
 }
 
-/** Returns the later of the last pulled row and the watermark. */
+/**
+ * Returns where the next pull of a table starts, once all its rows have been pulled and stored. If the table hasn't
+ * changed for months, this is the watermark. With the time of the last row, the next cycle would conclude that this
+ * device had been offline since then.
+ */
 function getCompletedPullCursor(lastPulled: Position | null, cursorWatermark: string | null): Position | null {
   if (!cursorWatermark) return lastPulled
   const isAfterWatermark = lastPulled && Date.parse(lastPulled.updatedAt) >= Date.parse(cursorWatermark)

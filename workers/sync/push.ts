@@ -165,7 +165,7 @@ async function markConfirmedRowsAsSynced({ session, table, confirmations }: Tabl
   return newConfirmations.map(({ id }) => id)
 }
 
-/** Leaves links to the next cycle if the backend doesn't have their images yet. Returns the other links. */
+/** Postpones links whose images aren't on the backend yet. Returns the other links. */
 async function postponeLinksWithoutImage(push: TablePush, links: LocalSyncRecord[]): Promise<LocalSyncRecord[]> {
   const imageIds = new Set(links.map((link) => link.attachment_id))
   const imagesOnBackend = await fetchRemoteTimes(push.session, 'entry_attachments', [...imageIds])

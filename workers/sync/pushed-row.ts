@@ -29,7 +29,7 @@ export function toRemoteSyncRecord(table: SyncedTable, row: LocalSyncRecord, own
   return encryptRecordFields(table, { ...remote, id: row.id, user_id: owner.userId }, owner)
 }
 
-/** Functions that return the columns whose values differ between the local table and the backend's table. */
+/** Functions that convert the columns that the backend stores in another format than this device. */
 const VALUE_CONVERTERS: Partial<Record<SyncedTable, (row: LocalSyncRecord) => Record<string, unknown>>> = {
   moments: getSignificanceColumns,
   moment_embeddings: ({ vector }) => ({ vector: vector instanceof Uint8Array ? toBase64(Buffer.from(vector)) : null }),

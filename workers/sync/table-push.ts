@@ -54,7 +54,9 @@ export class TablePush {
     await this.#insert(rows.filter((row) => !isOnBackend(row)))
   }
 
-  /** Inserts consecutive new rows in one request. Rows that the backend already has are updated between them. */
+  /**
+   * Pushes the rows in the given order. Consecutive rows that the backend doesn't have yet are inserted in one request.
+   */
   async #pushInOrder(rows: LocalSyncRecord[], remoteTimes: RemoteTimes) {
     let newRows: LocalSyncRecord[] = []
     for (const row of rows) {
@@ -160,20 +162,22 @@ export class TablePush {
   }
 
   /**
-   * Handles a row that refers to a row that the backend doesn't have (its parent). Either the parent was written after
-   * its table had been pushed, or the backend has lost it. In both cases, the next cycle pushes the parent.
+   * Handles a row whose parent (the row that it refers to) is missing on the backend. Either the parent was written
+   * after its table had been pushed, or the backend has lost it. In both cases, the next cycle pushes the parent.
    *
-   * Returns false if this device has no parent for the row. Then the backend lacks the account, because another device
-   * has deleted it.
+   * Returns false if the row refers to no other row on this device. Then the account itself is missing on the backend,
+   * because another device has deleted it.
    */
   #handleMissingParent(row: LocalSyncRecord): Promise<boolean> {
     return this.session.journal.deleteRowOrMarkParentAsDirty(this.table, row.id)
   }
 
   /**
-   * Handles a local row if the backend already has the same thing under another id. If the backend's row is new, the
-   * next pull brings it, and both are merged. But this device may have pulled that row long ago and removed it after
-   * its deletion. No pull brings it again, so the local row takes over its id.
+   * Handles a local row if the backend has another row for the same thing. If this device hasn't pulled that row yet,
+   * the next pull merges both.
+   *
+   * Otherwise, that row was deleted long ago, and this device has already removed it permanently. No pull returns it
+   * again, so the local row takes over its id.
    */
   async #resolveDuplicate(row: LocalSyncRecord) {
     const duplicate = await this.#fetchDuplicate(row)
@@ -196,7 +200,6 @@ export class TablePush {
     return data?.[0]
   }
 
-  /** Throws errors that affect more than a single row. */
   #throwUnlessRowSpecific(error: unknown) {
     if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Remote access failed while pushing ${this.table}`, error)
     if (isSchemaSyncError(error)) throw error

@@ -40,9 +40,9 @@ function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, pag
 }
 
 /**
- * Returns a function that reads the rows of a table that have ciphertext in an older format, page by page. Reading all
- * rows would take as long as the first pull. The function only does this if the table is so long that the backend can't
- * filter it in time.
+ * Returns a function that reads the rows with ciphertext in an older format, page by page. The backend filters them,
+ * because reading all rows would take as long as the first pull. All rows are only read if the table is too long to be
+ * filtered in time.
  */
 function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
   const oldFormatFilter = encryptedFieldsOf(table.name)
