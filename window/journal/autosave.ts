@@ -10,7 +10,7 @@
  * Changes are saved 800 ms after the last keystroke. They are saved immediately before the day closes, the journal
  * locks, the day is finished or an image is added.
  *
- * The day can also be changed elsewhere, for example on another device. Each save therefore names the version that its
+ * The day can also be changed on another device, or in another window. Each save therefore names the version that its
  * text is based on. If the journal has a newer version, it rejects the save. `Autosave` then merges both texts, shows
  * the result and saves it.
  */
@@ -18,9 +18,11 @@
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
-import { areBlocksEmpty, type EntryBlock, parseEntryBlocks, walkBlocks } from '#shared/entry-document.ts'
+import { areBlocksEmpty, type EntryBlock, parseEntryBlocks } from '#shared/entry-document.ts'
 import { isImageRefusal } from '#shared/entry-images.ts'
 import { mergeTexts } from '#shared/merge-texts.ts'
+import { addBlockProps, findImageBlocks, removeImageBlocks } from './image-blocks.ts'
+import { EMPTY_CONTENT, StoredContent } from './stored-content.ts'
 import { hasWrittenContent } from './written-content.ts'
 
 const AUTOSAVE_DELAY_MS = 800
@@ -72,16 +74,14 @@ export interface DayState {
 export class Autosave {
   #text: EntryBlock[] = []
   /** `#text` as JSON, the format in which the journal stores it. */
-  #content = '[]'
+  #content = EMPTY_CONTENT
   #editorKey = 0
   #entry: Entry | null | undefined
-  /** The content that the journal returned last. It is the common base when two texts are merged. */
-  #storedContent: string | null = null
-  /** Contents that were sent to the journal and not confirmed yet. Any of them may have been stored nevertheless. */
-  #unconfirmedContents: string[] = []
+  readonly #stored = new StoredContent()
   #isReading = false
   #isUnreadable = false
 
+  /** When the oldest unsaved change was made, by `performance.now()`. Null if everything has been sent. */
   #unsavedSince: number | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #lastSave: Promise<Entry | null> = Promise.resolve(null)
@@ -148,26 +148,31 @@ export class Autosave {
    */
   async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {
-      const save = this.#views.length > 0 ? this.saveText() : this.flush()
+      const isStillOpen = this.#views.length > 0
+      const save = isStillOpen ? this.saveText() : this.flush()
       await save.catch(() => {}) // the text is kept, and `state.failure` tells why
     }
-    const next = this.#views.at(-1) ?? null
-    if (next !== this.#activeView && this.#hasOutdatedEditors) this.#requireNewEditor()
-    this.#activeView = next
+    const frontView = this.#views.at(-1) ?? null
+    const isOtherView = frontView !== this.#activeView
+    if (isOtherView && this.#hasOutdatedEditors) this.#requireNewEditor()
+    this.#activeView = frontView
     this.#updateState()
     this.#notifyListeners() // `canBeDropped` may have changed even if `state` has not
   }
 
   /**
-   * Takes over an entry that was read elsewhere, for example by a query. If the version is different, the entry is read
-   * again before it is used, since the given one may be older than the current text.
+   * Takes over an entry that a query has read. If it is another version than the current one, the entry is read again
+   * before it is used, since the given version may be older.
    */
   receiveEntry(entry: Entry | null): void {
     if (this.#entry === undefined) {
       this.#entry = entry
       this.#loadContent(entry?.content ?? null)
       this.#updateState()
-    } else if (entry?.updated_at !== this.#entry?.updated_at) void this.#readAgain()
+      return
+    }
+    const isOtherVersion = entry?.updated_at !== this.#entry?.updated_at
+    if (isOtherVersion) void this.#readAgain()
   }
 
   /**
@@ -176,20 +181,23 @@ export class Autosave {
   async #readAgain(): Promise<void> {
     if (this.#isBusy || this.#isReading) return
     this.#isReading = true
-    const saveCount = this.#saveCount
-    const stored = await this.journal.read(this.day).catch(() => undefined)
+    const saveCountBefore = this.#saveCount
+    const entry = await this.journal.read(this.day).catch(() => undefined)
     this.#isReading = false
-    if (stored !== undefined && saveCount === this.#saveCount && !this.#isBusy) this.#mergeStoredEntry(stored)
+    const wasSavedMeanwhile = this.#saveCount !== saveCountBefore
+    if (entry !== undefined && !wasSavedMeanwhile && !this.#isBusy) this.#mergeStoredEntry(entry)
     this.#updateState()
   }
 
   /** Merges the stored text into the current one and shows the result. */
-  #mergeStoredEntry(stored: Entry | null): void {
-    const mergedText = this.#getMergedText(stored)
-    this.#entry = stored
-    this.#storedContent = stored?.content ?? null
-    if (mergedText === null) this.#loadContent(this.#storedContent)
-    else {
+  #mergeStoredEntry(entry: Entry | null): void {
+    const mergedText = this.#getMergedText(entry)
+    const storedContent = entry?.content ?? null
+    this.#entry = entry
+    this.#stored.content = storedContent
+    if (mergedText === null) {
+      this.#loadContent(storedContent)
+    } else {
       this.#isUnreadable = false
       this.#replaceText(mergedText)
     }
@@ -199,23 +207,20 @@ export class Autosave {
    * Returns the current text merged with the stored one. Returns null if the stored text can't be read and there are no
    * unsaved changes, and throws if there are.
    */
-  #getMergedText(stored: Entry | null): EntryBlock[] | null {
-    const storedText = parseEntryBlocks(stored?.content ?? null)
-    const base = this.#findMergeBase(stored)
-    const isStillEmpty = base === '[]' && areBlocksEmpty(this.#text)
-    const hasOwnChanges = !this.#isUnreadable && base !== this.#content && !isStillEmpty
-    if (!hasOwnChanges) return storedText
+  #getMergedText(entry: Entry | null): EntryBlock[] | null {
+    const storedText = parseEntryBlocks(entry?.content ?? null)
+    const baseContent = this.#stored.findMergeBase(entry)
+    if (!this.#hasChangedSince(baseContent)) return storedText
     if (storedText === null) throw new Error('The saved content of this entry is invalid')
-    return mergeTexts(parseEntryBlocks(base), this.#text, storedText)
+    return mergeTexts(parseEntryBlocks(baseContent), this.#text, storedText)
   }
 
-  /**
-   * Returns the common base for a merge: the text that the journal returned last, or the stored text itself if it was
-   * sent from here. The response to that save may have been lost.
-   */
-  #findMergeBase(stored: Entry | null): string {
-    const content = stored?.content ?? '[]'
-    return this.#unconfirmedContents.includes(content) ? content : (this.#storedContent ?? '[]')
+  /** Whether the user has changed the text since it had this content. */
+  #hasChangedSince(content: string): boolean {
+    if (this.#isUnreadable) return false
+    // The editor shows an empty entry as an empty paragraph, which is no change.
+    const isStillEmpty = content === EMPTY_CONTENT && areBlocksEmpty(this.#text)
+    return content !== this.#content && !isStillEmpty
   }
 
   /** Replaces the text, in the open editor if possible and otherwise with a new one. */
@@ -229,7 +234,7 @@ export class Autosave {
   #loadContent(content: string | null): void {
     const text = parseEntryBlocks(content)
     this.#isUnreadable = text === null
-    this.#storedContent = content
+    this.#stored.content = content
     this.#setText(text ?? [])
     this.#requireNewEditor()
   }
@@ -239,7 +244,8 @@ export class Autosave {
    * not write any more or that has been replaced by a new one.
    */
   updateText(text: EntryBlock[], view: DayView, editorKey: number): boolean {
-    if (view !== this.#activeView || editorKey !== this.#editorKey || this.#entry?.is_finished) return false
+    const isCurrentEditor = view === this.#activeView && editorKey === this.#editorKey
+    if (!isCurrentEditor || this.#entry?.is_finished) return false
     const content = JSON.stringify(text)
     if (content === this.#content) return false
     this.#setText(text, content)
@@ -263,8 +269,9 @@ export class Autosave {
     this.#unsavedSince ??= now
     clearTimeout(this.#timer)
     if (this.#deletion === null) {
-      const wait = Math.min(AUTOSAVE_DELAY_MS, this.#unsavedSince + MAX_AUTOSAVE_DELAY_MS - now)
-      if (wait > 0) this.#timer = setTimeout(() => this.#saveInBackground(), wait)
+      const latestSaveTime = this.#unsavedSince + MAX_AUTOSAVE_DELAY_MS
+      const delay = Math.min(AUTOSAVE_DELAY_MS, latestSaveTime - now)
+      if (delay > 0) this.#timer = setTimeout(() => this.#saveInBackground(), delay)
       else this.#saveInBackground() // in a busy browser, timers may not run until the user stops typing
     }
     this.#updateState()
@@ -286,19 +293,17 @@ export class Autosave {
     this.#saveCount += 1
     const saveNumber = this.#saveCount
     const isLatestSave = () => saveNumber === this.#saveCount
+
     const content = this.#content
-    this.#unconfirmedContents.push(content)
+    this.#stored.handleSent(content)
     this.#lastSave = this.journal.save(this.day, content, this.#entry?.updated_at ?? null).then(
       (entry) => {
-        // Responses arrive in order, so all earlier contents have been answered, too.
-        this.#unconfirmedContents = this.#unconfirmedContents.slice(this.#unconfirmedContents.indexOf(content) + 1)
+        this.#stored.handleConfirmed(content, entry)
         this.#entry = entry
-        this.#storedContent = entry?.content ?? null
         return isLatestSave() ? this.#completeSave(entry) : this.#lastSave
       },
       (error) => {
-        // The journal has rejected this content, so it wasn't stored. Earlier ones may still have been.
-        this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
+        this.#stored.handleRejected(content)
         return isLatestSave() ? this.#handleSaveError(error, isLatestSave) : this.#lastSave
       },
     )
@@ -313,32 +318,15 @@ export class Autosave {
     return entry
   }
 
-  /**
-   * Merges the text with a version that was saved elsewhere, and saves the result. If that version is finished and the
-   * text here adds something to it, the entry is reopened first.
-   */
-  async #mergeAndSave(isLatestSave: () => boolean): Promise<Entry | null> {
-    let stored = await this.journal.read(this.day)
-    const hasChanges = () => JSON.stringify(this.#getMergedText(stored)) !== (stored?.content ?? '[]')
-    if (isLatestSave() && stored?.is_finished && hasChanges()) {
-      await this.journal.setFinished(stored.id, this.day, false)
-      stored = await this.journal.read(this.day)
-    }
-    if (!isLatestSave()) return this.#lastSave
-    this.#mergeStoredEntry(stored)
-    return this.#content === (stored?.content ?? '[]') ? this.#completeSave(stored) : this.#save()
-  }
-
   #handleSaveError(error: Error, isLatestSave: () => boolean): Promise<Entry | null> {
     if (error.message === ENTRY_CHANGED) {
-      return this.#mergeAndSave(isLatestSave).catch((failure) =>
-        isLatestSave() ? this.#handleSaveError(failure, isLatestSave) : this.#lastSave,
+      return this.#mergeAndSave(isLatestSave).catch((mergeError) =>
+        isLatestSave() ? this.#handleSaveError(mergeError, isLatestSave) : this.#lastSave,
       )
     }
-    const unknownImages = isImageRefusal(error.message) ? this.#findUnknownImages() : new Set<EntryBlock>()
-    if (unknownImages.size > 0) {
-      this.#setText(withoutImages(this.#text, unknownImages))
-      this.#activeView?.removeImages([...unknownImages].map(({ id }) => id ?? ''))
+    const unknownImages = isImageRefusal(error.message) ? this.#findUnknownImages() : []
+    if (unknownImages.length > 0) {
+      this.#removeImages(unknownImages)
       this.#activeView?.showImageError(error.message)
       return this.#save()
     }
@@ -349,15 +337,38 @@ export class Autosave {
   }
 
   /**
+   * Merges the text with the newer version that the journal has stored, and saves the result. If that version is
+   * finished and the text adds something to it, the entry is reopened first.
+   */
+  async #mergeAndSave(isLatestSave: () => boolean): Promise<Entry | null> {
+    let entry = await this.journal.read(this.day)
+    if (isLatestSave() && entry?.is_finished && this.#addsTextTo(entry)) {
+      await this.journal.setFinished(entry.id, this.day, false)
+      entry = await this.journal.read(this.day)
+    }
+    if (!isLatestSave()) return this.#lastSave
+    this.#mergeStoredEntry(entry)
+    const isAlreadyStored = this.#content === (entry?.content ?? EMPTY_CONTENT)
+    return isAlreadyStored ? this.#completeSave(entry) : this.#save()
+  }
+
+  #addsTextTo(entry: Entry): boolean {
+    return JSON.stringify(this.#getMergedText(entry)) !== (entry.content ?? EMPTY_CONTENT)
+  }
+
+  /**
    * Returns the images that can be the reason for a rejected save: those that the journal doesn't have yet. An image
    * block without a URL only waits for its upload.
    */
-  #findUnknownImages(): Set<EntryBlock> {
-    const knownUrls = new Set(
-      [...findImageBlocks(parseEntryBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url),
-    )
-    const isUnknown = (url: unknown) => Boolean(url) && !knownUrls.has(url) && !this.#importedUrls.has(url)
-    return new Set([...findImageBlocks(this.#text)].filter(({ props }) => isUnknown(props?.url)))
+  #findUnknownImages(): EntryBlock[] {
+    const storedImages = findImageBlocks(parseEntryBlocks(this.#stored.content) ?? [])
+    const knownUrls = new Set([...storedImages.map(({ props }) => props?.url), ...this.#importedUrls])
+    return findImageBlocks(this.#text).filter(({ props }) => props?.url && !knownUrls.has(props.url))
+  }
+
+  #removeImages(images: EntryBlock[]): void {
+    this.#setText(removeImageBlocks(this.#text, images))
+    this.#activeView?.removeImages(images.map(({ id }) => id ?? ''))
   }
 
   /**
@@ -379,12 +390,18 @@ export class Autosave {
    */
   async saveText(): Promise<void> {
     await this.#deletion?.catch(() => {})
-    if (this.#unsavedSince === null && this.#isSaving) await this.#lastSave.catch(() => {})
-    if (this.#unsavedSince !== null || this.#failure !== null) await this.#save()
+    const isBeingSaved = this.#isSaving && this.#unsavedSince === null
+    if (isBeingSaved) await this.#lastSave.catch(() => {})
+    if (this.#hasUnsavedText) await this.#save()
+  }
+
+  /** Whether the text has changed since the last save, or could not be saved. */
+  get #hasUnsavedText(): boolean {
+    return this.#unsavedSince !== null || this.#failure !== null
   }
 
   /** Saves the text, even if nothing has changed, and returns the entry. */
-  async saveNow(): Promise<Entry> {
+  async saveEntry(): Promise<Entry> {
     const entry = await this.#save()
     if (!entry) throw new Error('The journal entry could not be saved.')
     return entry
@@ -403,11 +420,11 @@ export class Autosave {
   }
 
   /**
-   * Saves the text and finishes exactly this version. If the entry is changed elsewhere in between, tries again: the
-   * next save then merges that change and shows it on the page.
+   * Saves the text and finishes exactly this version. If the entry is changed on another device in between, tries again:
+   * the next save then merges that change and shows it on the page.
    */
   async #saveAndFinish(): Promise<void> {
-    const entry = await this.saveNow()
+    const entry = await this.saveEntry()
     await this.#setFinished(entry, true).catch((error) => {
       if (error.message !== ENTRY_CHANGED) throw error
       return this.#saveAndFinish()
@@ -417,7 +434,7 @@ export class Autosave {
   async reopen(): Promise<void> {
     if (!this.#entry) return
     await this.#setFinished(this.#entry, false)
-    // The last save may have failed because the entry had been finished elsewhere.
+    // The last save may have failed because the entry had been finished on another device.
     if (this.#failure !== null) this.#saveInBackground()
   }
 
@@ -432,7 +449,7 @@ export class Autosave {
     clearTimeout(this.#timer)
     this.#deletion ??= this.#delete().finally(() => {
       this.#deletion = null
-      if (this.#unsavedSince !== null || this.#failure !== null) this.#saveInBackground()
+      if (this.#hasUnsavedText) this.#saveInBackground()
       this.#updateState()
     })
     this.#updateState()
@@ -477,29 +494,33 @@ export class Autosave {
   }
 
   #hasImageBlock(blockId: string): boolean {
-    return [...findImageBlocks(this.#text)].some(({ id }) => id === blockId)
+    return findImageBlocks(this.#text).some(({ id }) => id === blockId)
   }
 
   async #uploadImage(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
-    const { id: entryId } = await this.saveNow() // the journal accepts images only for blocks that it has stored
+    const { id: entryId } = await this.saveEntry() // the journal accepts images only for blocks that it has stored
     const bytes = new Uint8Array(await file.arrayBuffer())
     const source = { entryId, blockId, originalName: file.name, declaredMimeType: file.type, bytes }
     const image = await this.journal.importImage(source).finally(() => bytes.fill(0))
-    const { name, url } = image
+    this.#addUploadedImage(image, blockId, view)
+    return image
+  }
+
+  #addUploadedImage({ name, url }: ImportedImageAttachment, blockId: string, view: DayView): void {
     const props = { name, url, showPreview: true }
     // The journal has added the image to the stored text. Add it to the merge base too: if the user removes the image
-    // here, a merge must not restore it.
-    this.#storedContent = JSON.stringify(withBlockProps(parseEntryBlocks(this.#storedContent) ?? [], blockId, props))
-    if (this.#hasImageBlock(blockId)) {
-      // Add the image here too, even if the editor that uploaded it is closed. Otherwise the next save would remove it
-      // from the journal.
-      this.#importedUrls.add(url)
-      const text = withBlockProps(this.#text, blockId, props)
-      if (view === this.#activeView) this.#setText(text)
-      else this.#replaceText(text)
-      this.#scheduleSave()
-    }
-    return image
+    // from the page, a merge must not restore it.
+    const storedText = parseEntryBlocks(this.#stored.content) ?? []
+    this.#stored.content = JSON.stringify(addBlockProps(storedText, blockId, props))
+    if (!this.#hasImageBlock(blockId)) return
+    // Add the image to the current text, even if the editor that uploaded it is closed. Otherwise the next save would
+    // remove it from the journal.
+    this.#importedUrls.add(url)
+    const text = addBlockProps(this.#text, blockId, props)
+    if (view === this.#activeView)
+      this.#setText(text) // its editor adds the image itself
+    else this.#replaceText(text)
+    this.#scheduleSave()
   }
 
   /** Waits until no upload is running. The next pasted image is uploaded shortly after the previous one. */
@@ -512,12 +533,7 @@ export class Autosave {
 
   get #isBusy(): boolean {
     return (
-      this.#unsavedSince !== null ||
-      this.#isSaving ||
-      this.#failure !== null ||
-      this.#isFinishing ||
-      this.#deletion !== null ||
-      this.#uploads.size > 0
+      this.#hasUnsavedText || this.#isSaving || this.#isFinishing || this.#deletion !== null || this.#uploads.size > 0
     )
   }
 
@@ -543,34 +559,15 @@ export class Autosave {
    * Notifies the listeners if the state has changed. Most keystrokes don't change it, so the page isn't rendered again.
    */
   #updateState(): void {
-    const before = this.#state
-    const now = this.#computeState()
-    if ((Object.keys(now) as (keyof DayState)[]).every((key) => now[key] === before[key])) return
-    this.#state = now
+    const newState = this.#computeState()
+    const keys = Object.keys(newState) as (keyof DayState)[]
+    const hasChanged = keys.some((key) => newState[key] !== this.#state[key])
+    if (!hasChanged) return
+    this.#state = newState
     this.#notifyListeners()
   }
 
   #notifyListeners(): void {
     for (const listener of [...this.#listeners]) listener()
   }
-}
-
-function* findImageBlocks(text: EntryBlock[]): Generator<EntryBlock> {
-  for (const block of walkBlocks(text)) if (block.type === 'image') yield block
-}
-
-/** Returns the text without these images. Blocks that are nested in an image are kept. */
-function withoutImages(text: EntryBlock[], images: Set<EntryBlock>): EntryBlock[] {
-  return text.flatMap((block) => {
-    const children = withoutImages(block.children ?? [], images)
-    return images.has(block) ? children : [{ ...block, children }]
-  })
-}
-
-function withBlockProps(text: EntryBlock[], blockId: string, props: EntryBlock['props']): EntryBlock[] {
-  return text.map((block) =>
-    block.id === blockId
-      ? { ...block, props: { ...block.props, ...props } }
-      : { ...block, children: withBlockProps(block.children ?? [], blockId, props) },
-  )
 }

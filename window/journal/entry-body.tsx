@@ -17,7 +17,6 @@ interface EntryBodyProps {
 /** The date as a heading, and below it the editor, a loading message or an error. */
 export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
   const focusReason = useRef<FocusReason>(isPage ? 'page-opened' : null)
-
   return (
     <>
       <PageHeader
@@ -28,29 +27,40 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
           </>
         }
       />
-      {day.error ? (
-        <Problem
-          title="Entry unavailable"
-          text={day.error.message || "We couldn't load this entry right now."}
-          retry="Try again"
-          onRetry={day.reload}
-          onClose={onClose}
-        />
-      ) : day.isUnreadable ? (
-        <Problem
-          title="This entry needs attention"
-          text="This entry could not be opened because its saved content is invalid. Reload the entry or choose another date."
-          retry="Reload entry"
-          onRetry={day.reload}
-          onClose={onClose}
-        />
-      ) : day.entry === undefined ? (
-        <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
-      ) : (
-        <EntryEditor key={day.editorKey} day={day} focusReason={focusReason} />
-      )}
+      <EntryContent day={day} date={date} focusReason={focusReason} onClose={onClose} />
     </>
   )
+}
+
+interface EntryContentProps extends Omit<EntryBodyProps, 'isPage'> {
+  focusReason: RefObject<FocusReason>
+}
+
+function EntryContent({ day, date, focusReason, onClose }: EntryContentProps) {
+  if (day.error) {
+    return (
+      <Problem
+        title="Entry unavailable"
+        text={day.error.message || "We couldn't load this entry right now."}
+        retry="Try again"
+        onRetry={day.reload}
+        onClose={onClose}
+      />
+    )
+  }
+  if (day.isUnreadable) {
+    return (
+      <Problem
+        title="This entry needs attention"
+        text="This entry could not be opened because its saved content is invalid. Reload the entry or choose another date."
+        retry="Reload entry"
+        onRetry={day.reload}
+        onClose={onClose}
+      />
+    )
+  }
+  if (day.entry === undefined) return <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
+  return <EntryEditor key={day.editorKey} day={day} focusReason={focusReason} />
 }
 
 /** Why an editor may get the focus: the page was just opened, or the previous editor had it. */
@@ -65,8 +75,8 @@ function EntryEditor({ day, focusReason }: { day: Day; focusReason: RefObject<Fo
   useLayoutEffect(() => {
     const container = root.current
     // Someone who opens today's page or an empty one most likely wants to write.
-    const shouldStartWriting =
-      focusReason.current === 'page-opened' && (initialContent.length === 0 || day.day === toDayKey(new Date()))
+    const isEmptyOrToday = initialContent.length === 0 || day.day === toDayKey(new Date())
+    const shouldStartWriting = focusReason.current === 'page-opened' && isEmptyOrToday
     if (shouldStartWriting || focusReason.current === 'editor-replaced') editor.current?.focusEnd()
     if (shouldStartWriting) scrollToCursor()
     return () => {
@@ -90,7 +100,9 @@ function EntryEditor({ day, focusReason }: { day: Day; focusReason: RefObject<Fo
 
 function scrollToCursor(): void {
   const line = getSelection()?.focusNode?.parentElement
-  if (line && line.getBoundingClientRect().bottom > innerHeight) line.scrollIntoView({ block: 'center' })
+  if (!line) return
+  const isBelowWindow = line.getBoundingClientRect().bottom > innerHeight
+  if (isBelowWindow) line.scrollIntoView({ block: 'center' })
 }
 
 /** Appears with a delay (`appear-late`), since most entries are loaded before anyone could read it. */

@@ -30,7 +30,8 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
   const chats = useEntryChats(entryId)
   const { unsent, saveQuestion } = useUnsentQuestions(date)
   const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading) || !unsent
-  // Without an entry, the list is empty instead of unknown. This closes the tabs when the entry is deleted elsewhere.
+  // Without an entry, the list is empty instead of unknown. This closes the tabs when the entry is deleted, for
+  // example on another device.
   const chatIds = useMemo(() => (entryId ? chats.data?.map((chat) => chat.id) : []), [entryId, chats.data])
   const tabs = useEntryChatTabs({ chatIds, unsent, isLoading })
   const { ids, active } = tabs
@@ -130,11 +131,8 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
 
   const startChat = async (draftId: string, question: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
-    // The composer loses the focus when it is submitted. The focus is then on the body.
-    const focused = document.activeElement
-    const panel = document.getElementById(`${panelId}-content-${draftId}`)
-    const hadFocus = focused === document.body || panel?.contains(focused)
-    setStarting((drafts) => [...drafts, draftId])
+    const wasFocused = isTabFocused(`${panelId}-content-${draftId}`)
+    setStarting((draftIds) => [...draftIds, draftId])
     try {
       const savedEntryId = await saveEntry()
       // The prompt mentions the entry by its id. If there was none when the user sent the prompt, add the mention now.
@@ -142,14 +140,14 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       const prompt = lacksMention ? `${mentionEntry(savedEntryId, date)} ${question}` : question
       const { reflection, promptMessageId } = await createChat({ entryId: savedEntryId, prompt, ...settings })
       saveQuestion(draftId, '')
-      const first = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
-      const unanswered = await startFirstReply(first)
-      if (unanswered) setFirstPrompts((prompts) => [...prompts, unanswered])
+      const firstPrompt = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
+      const unansweredPrompt = await startFirstReply(firstPrompt)
+      if (unansweredPrompt) setFirstPrompts((prompts) => [...prompts, unansweredPrompt])
       // Render the new tab immediately. Otherwise the next frame, which focuses it, may come first.
       flushSync(() => replaceTab(draftId, reflection.id))
-      if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
+      if (wasFocused) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
     } finally {
-      setStarting((drafts) => drafts.filter((id) => id !== draftId))
+      setStarting((draftIds) => draftIds.filter((id) => id !== draftId))
     }
   }
 
@@ -160,4 +158,14 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       setFirstPrompts((prompts) => prompts.filter((prompt) => prompt.chatId !== chatId)),
     isStarting: (tab: string) => starting.includes(tab),
   }
+}
+
+/**
+ * Whether the focus is in this tab. The composer loses the focus when it is submitted, so the focus can also be on the
+ * body.
+ */
+function isTabFocused(contentId: string): boolean {
+  const focusedElement = document.activeElement
+  if (focusedElement === document.body) return true
+  return document.getElementById(contentId)?.contains(focusedElement) ?? false
 }

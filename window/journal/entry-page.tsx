@@ -120,14 +120,15 @@ interface FullPageProps {
 function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPageProps) {
   const { entry, error, isTyping } = day
   const { scheduling, items } = actions
-  const { containerRef, isOpen: isOverviewOpen, isDesktop, onOpenChange } = useOverviewPanelState()
-  const chats = useDayChats(day, initiallyOpenChats, () => onOpenChange(false))
-  const isOpen = isOverviewOpen && !chats.isOpen
+  const overview = useOverviewPanelState()
+  const { containerRef, isDesktop, onOpenChange: setOverviewOpen } = overview
+  const chats = useDayChats(day, initiallyOpenChats, () => setOverviewOpen(false))
+  const isOverviewVisible = overview.isOpen && !chats.isOpen
   const overviewButton = useRef<HTMLButtonElement>(null)
   useSaveBeforeLeaving(day.autosave)
 
-  const fadeOut = isTyping && !entry?.is_finished && !isOpen && !chats.isOpen
-  const toggleOverview = useCallback(() => onOpenChange(!isOpen), [isOpen, onOpenChange])
+  const fadeOut = isTyping && !entry?.is_finished && !isOverviewVisible && !chats.isOpen
+  const toggleOverview = useCallback(() => setOverviewOpen(!isOverviewVisible), [isOverviewVisible, setOverviewOpen])
   useTitleBarContent(
     useMemo(
       () => ({
@@ -138,7 +139,7 @@ function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPage
             label="Day overview"
             shown="day overview"
             panelId="entry-overview-panel"
-            isOpen={isOpen}
+            isOpen={isOverviewVisible}
             disabled={chats.isOpen}
             onClick={toggleOverview}
           >
@@ -148,12 +149,12 @@ function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPage
         chatToggle: chats.toggle,
         fadeOut,
       }),
-      [items, isOpen, toggleOverview, chats.isOpen, chats.toggle, fadeOut],
+      [items, isOverviewVisible, toggleOverview, chats.isOpen, chats.toggle, fadeOut],
     ),
   )
 
   const closeOverview = () => {
-    onOpenChange(false)
+    setOverviewOpen(false)
     focusToggle(overviewButton)
   }
 
@@ -168,13 +169,13 @@ function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPage
       >
         <PageContainer
           className="transition-[padding] duration-180 ease-out motion-reduce:transition-none"
-          style={{ paddingRight: isOpen && isDesktop ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+          style={{ paddingRight: isOverviewVisible && isDesktop ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
           contentClassName="flex max-w-write flex-1 flex-col pb-0 sm:px-5"
         >
           {children}
         </PageContainer>
       </main>
-      {isOpen && (
+      {isOverviewVisible && (
         <DayOverviewPanel
           date={day.day}
           wordCount={entry?.word_count ?? 0}

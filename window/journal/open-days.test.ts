@@ -4,7 +4,7 @@ import { useAppStore } from '../state/app-store.ts'
 import { savePendingEdits } from '../state/pending-edits.ts'
 import { appStateSnapshot, FAKE_USER } from '../testing/fake-bridge.ts'
 import type { Journal } from './autosave.ts'
-import { addDayView, openDay, useSaveFailure } from './open-days.ts'
+import { addDayView, getAutosave, useSaveFailure } from './open-days.ts'
 
 const DAY = '2026-10-22'
 const LOCKED = new Error('Not authenticated')
@@ -16,7 +16,7 @@ const save = vi.fn<Journal['save']>()
 const journal = { save } as Partial<Journal> as Journal
 
 /** Types a word on the day's page, then leaves it. */
-async function writeAndLeave(day = openDay(DAY, journal)) {
+async function writeAndLeave(day = getAutosave(DAY, journal)) {
   const view = { replaceText: () => true, removeImages() {}, showImageError() {} }
   const leave = addDayView(day, view)
   day.receiveEntry(null)
@@ -39,7 +39,7 @@ afterEach(() => {
 test('drops a closed day when everything is saved', async () => {
   const day = await writeAndLeave()
   expect(save).toHaveBeenCalledOnce()
-  expect(openDay(DAY, journal)).not.toBe(day)
+  expect(getAutosave(DAY, journal)).not.toBe(day)
 })
 
 test('keeps unsaved text of a closed page while the journal is locked, and saves it after unlocking', async () => {
@@ -48,13 +48,13 @@ test('keeps unsaved text of a closed page while the journal is locked, and saves
   setAppState('APP_LOCKED')
   expect(useSaveFailure.getState().failure).toBe('Not authenticated')
   await expect(savePendingEdits()).rejects.toThrow(LOCKED)
-  expect(openDay(DAY, journal)).toBe(day)
+  expect(getAutosave(DAY, journal)).toBe(day)
 
   save.mockResolvedValue(null)
   setAppState('APP_UNLOCKED')
   await vi.advanceTimersByTimeAsync(10)
   expect(useSaveFailure.getState().failure).toBeNull()
-  expect(openDay(DAY, journal)).not.toBe(day)
+  expect(getAutosave(DAY, journal)).not.toBe(day)
 })
 
 test.each([
@@ -73,7 +73,7 @@ test.each([
 
 test('never saves text in the journal of another user, if an image upload ends after they sign in', async () => {
   const importImage = () => new Promise((resolve) => setTimeout(resolve, 100, { name: 'a.png', url: 'image' }))
-  const day = openDay(DAY, { save, importImage } as Partial<Journal> as Journal)
+  const day = getAutosave(DAY, { save, importImage } as Partial<Journal> as Journal)
   const view = { replaceText: () => true, removeImages() {}, showImageError() {} }
   const leave = addDayView(day, view)
   day.receiveEntry(null)
@@ -84,7 +84,7 @@ test('never saves text in the journal of another user, if an image upload ends a
   leave()
   save.mockClear()
   setAppState('APP_UNLOCKED', { user: { ...FAKE_USER, id: 'somebody else' } })
-  expect(openDay(DAY, journal)).not.toBe(day)
+  expect(getAutosave(DAY, journal)).not.toBe(day)
   await vi.advanceTimersByTimeAsync(2000)
   await Promise.all([added, finished, savePendingEdits()])
   expect(save).not.toHaveBeenCalled()

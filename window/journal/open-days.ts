@@ -9,6 +9,8 @@ import { useAppStore } from '../state/app-store.ts'
 import { addPendingEditsSaver, forgetRefusedClose } from '../state/pending-edits.ts'
 import { Autosave, type DayView, type Journal } from './autosave.ts'
 
+const SAVED_AFTER_UNLOCKING = 'Your last words will be saved once your journal is open.'
+
 const openDays = new Map<DayKey, Autosave>()
 let removeSaver: (() => void) | undefined
 
@@ -16,17 +18,22 @@ let removeSaver: (() => void) | undefined
 export const useSaveFailure = create<{ failure: string | null }>(() => ({ failure: null }))
 
 /** Returns the day's `Autosave`, and creates it if there is none. */
-export function openDay(day: DayKey, journal: Journal): Autosave {
-  return openDays.get(day) ?? trackDay(new Autosave(day, journal))
+export function getAutosave(day: DayKey, journal: Journal): Autosave {
+  const existing = openDays.get(day)
+  if (existing) return existing
+  const autosave = new Autosave(day, journal)
+  trackUntilSaved(autosave)
+  return autosave
 }
 
 /** Registers a view of the day. Returns a function that removes it. */
 export function addDayView(autosave: Autosave, view: DayView): () => void {
-  if (!openDays.has(autosave.day)) trackDay(autosave)
+  if (!openDays.has(autosave.day)) trackUntilSaved(autosave)
   return autosave.addView(view)
 }
 
-function trackDay(autosave: Autosave): Autosave {
+/** Keeps the `Autosave` in `openDays` until its day is closed and completely saved. */
+function trackUntilSaved(autosave: Autosave): void {
   openDays.set(autosave.day, autosave)
   removeSaver ??= addPendingEditsSaver(saveOpenDays)
   const stopListening = autosave.subscribe(() => {
@@ -38,36 +45,37 @@ function trackDay(autosave: Autosave): Autosave {
       removeSaver?.()
       removeSaver = undefined
     }
-    publishSaveFailure([...openDays.values()].find(({ state }) => state.failure !== null)?.state.failure ?? null)
+    const failures = [...openDays.values()].map(({ state }) => state.failure)
+    publishSaveFailure(failures.find((failure) => failure !== null) ?? null)
   })
-  return autosave
 }
 
 /**
  * Publishes why a text could not be saved. While the journal is locked, every save fails: instead of that error, the
- * earlier reason is kept, or a message says that the text will be saved after unlocking.
+ * earlier one is kept, or a message says that the text will be saved after unlocking.
  */
-function publishSaveFailure(reason: string | null) {
+function publishSaveFailure(failure: string | null): void {
   const shownFailure = useSaveFailure.getState().failure
   const isLocked = useAppStore.getState().appState === 'APP_LOCKED'
-  const failure =
-    reason && isLocked ? (shownFailure ?? 'Your last words will be saved once your journal is open.') : reason
-  if (failure === shownFailure) return
-  useSaveFailure.setState({ failure })
-  if (failure === null) forgetRefusedClose()
+  const newFailure = failure && isLocked ? (shownFailure ?? SAVED_AFTER_UNLOCKING) : failure
+  if (newFailure === shownFailure) return
+  useSaveFailure.setState({ failure: newFailure })
+  if (newFailure === null) forgetRefusedClose()
 }
 
 async function saveOpenDays(): Promise<void> {
-  const saves = await Promise.allSettled([...openDays.values()].map((day) => day.flush()))
-  const failure = saves.find((save) => save.status === 'rejected')
-  if (failure) throw failure.reason
+  const saves = await Promise.allSettled([...openDays.values()].map((autosave) => autosave.flush()))
+  const failedSave = saves.find((save) => save.status === 'rejected')
+  if (failedSave) throw failedSave.reason
 }
 
 useAppStore.subscribe((state, previousState) => {
-  if (previousState.user !== null && previousState.user.id !== state.user?.id) {
+  const hasUserChanged = previousState.user !== null && previousState.user.id !== state.user?.id
+  const wasUnlocked = previousState.appState === 'APP_LOCKED' && state.appState !== 'APP_LOCKED'
+  if (hasUserChanged) {
     // Text of one user must never be saved in the journal of another.
-    for (const day of [...openDays.values()]) day.discard()
-  } else if (previousState.appState === 'APP_LOCKED' && state.appState !== 'APP_LOCKED') {
+    for (const autosave of [...openDays.values()]) autosave.discard()
+  } else if (wasUnlocked) {
     saveOpenDays().catch(() => {}) // each `Autosave` publishes its error
   }
 })

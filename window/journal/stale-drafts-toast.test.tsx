@@ -95,7 +95,7 @@ test('saves the open page first, and finishes nothing if that fails', async () =
   expect(save).toHaveBeenCalledTimes(2)
 })
 
-test('shows an error if drafts are still unfinished, but not if they were finished elsewhere', async () => {
+test('shows an error if drafts are still unfinished, but not if another device has finished them', async () => {
   const { bridge, shows, hides, click } = await openJournal('a', 'b', 'c')
   await shows('3 unfinished entries')
   answerFinishing(bridge, { success: false, count: 2, conflictIds: ['c'] }, ['c'])

@@ -41,27 +41,38 @@ export function useStaleDraftsToast(): StaleDraftsReminder {
 
 /** Shows the reminder and provides its state. Also contains the `Toaster` for all toasts of the unlocked journal. */
 export function StaleDraftsToastProvider({ children }: { children: ReactNode }) {
+  const { reminder, dismiss } = useReminder()
+  const { isStaleDraftsToastOpen } = reminder
+  const isSaveFailing = useSaveFailure(({ failure }) => failure !== null)
+
+  useEffect(() => {
+    if (!isStaleDraftsToastOpen) return
+    const options = { id: TOAST_ID, duration: Number.POSITIVE_INFINITY, dismissible: false, unstyled: true }
+    toast.custom(() => <ReminderToast onDismiss={dismiss} />, options)
+    return () => void toast.dismiss(TOAST_ID)
+  }, [isStaleDraftsToastOpen, dismiss])
+
+  return (
+    <StaleDraftsContext value={reminder}>
+      {children}
+      <Toaster className={isSaveFailing ? 'invisible' : undefined} />
+    </StaleDraftsContext>
+  )
+}
+
+/** Reads the stale drafts when the journal is opened. Returns the state of the reminder, and a function to dismiss it. */
+function useReminder() {
   const [drafts, setDrafts] = useState<StaleDraft[]>([])
   const [isOpen, setIsOpen] = useState(false)
   const [hasCompletedInitialCheck, setHasCompletedInitialCheck] = useState(false)
-  const [isFinishingDrafts, setIsFinishingDrafts] = useState(false)
-  const isFinishing = useRef(false)
-  const { mutateAsync: finishEntries } = useFinishEntries()
-  const isStaleDraftsToastOpen = isOpen && drafts.length > 0
-  const isSaveFailing = useSaveFailure(({ failure }) => failure !== null)
-
-  const showDrafts = useCallback((found: StaleDraft[]) => {
-    setDrafts(found)
-    if (found.length === 0) setIsOpen(false)
-  }, [])
 
   useEffect(() => {
     let isCurrent = true
-    void readStaleDrafts().then((found) => {
+    void readStaleDrafts().then((staleDrafts) => {
       if (!isCurrent) return
-      if (found) {
-        setDrafts(found)
-        setIsOpen(found.length > 0 && !wasDismissed())
+      if (staleDrafts) {
+        setDrafts(staleDrafts)
+        setIsOpen(staleDrafts.length > 0 && !wasDismissed())
       }
       setHasCompletedInitialCheck(true)
     })
@@ -70,11 +81,37 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
     }
   }, [])
 
+  const updateDrafts = useCallback((staleDrafts: StaleDraft[]) => {
+    setDrafts(staleDrafts)
+    if (staleDrafts.length === 0) setIsOpen(false)
+  }, [])
   const refreshStaleDrafts = useCallback(async () => {
-    const found = await readStaleDrafts()
-    if (found) showDrafts(found)
-    return found !== null
-  }, [showDrafts])
+    const staleDrafts = await readStaleDrafts()
+    if (staleDrafts) updateDrafts(staleDrafts)
+    return staleDrafts !== null
+  }, [updateDrafts])
+  const { finishStaleDrafts, isFinishingDrafts } = useFinishDrafts(drafts, updateDrafts)
+
+  const dismiss = useCallback(() => {
+    rememberDismissal()
+    setIsOpen(false)
+  }, [])
+
+  const reminder: StaleDraftsReminder = {
+    staleDraftCount: drafts.length,
+    hasCompletedInitialCheck,
+    isStaleDraftsToastOpen: isOpen && drafts.length > 0,
+    finishStaleDrafts,
+    isFinishingDrafts,
+    refreshStaleDrafts,
+  }
+  return { reminder, dismiss }
+}
+
+function useFinishDrafts(drafts: StaleDraft[], updateDrafts: (staleDrafts: StaleDraft[]) => void) {
+  const [isFinishingDrafts, setIsFinishingDrafts] = useState(false)
+  const isFinishing = useRef(false) // known immediately, so that a double click finishes the drafts only once
+  const { mutateAsync: finishEntries } = useFinishEntries()
 
   const finishStaleDrafts = useCallback(async () => {
     if (drafts.length === 0 || isFinishing.current) return
@@ -86,40 +123,14 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
         () => true,
         () => false, // the page shows the error itself
       )
-      if (isSaved) showDrafts(await finishDrafts(drafts, finishEntries))
+      if (isSaved) updateDrafts(await finishDrafts(drafts, finishEntries))
     } finally {
       isFinishing.current = false
       setIsFinishingDrafts(false)
     }
-  }, [drafts, finishEntries, showDrafts])
+  }, [drafts, finishEntries, updateDrafts])
 
-  const dismiss = useCallback(() => {
-    rememberDismissal()
-    setIsOpen(false)
-  }, [])
-
-  useEffect(() => {
-    if (!isStaleDraftsToastOpen) return
-    const options = { id: TOAST_ID, duration: Number.POSITIVE_INFINITY, dismissible: false, unstyled: true }
-    toast.custom(() => <ReminderToast onDismiss={dismiss} />, options)
-    return () => void toast.dismiss(TOAST_ID)
-  }, [isStaleDraftsToastOpen, dismiss])
-
-  return (
-    <StaleDraftsContext
-      value={{
-        staleDraftCount: drafts.length,
-        hasCompletedInitialCheck,
-        isStaleDraftsToastOpen,
-        finishStaleDrafts,
-        isFinishingDrafts,
-        refreshStaleDrafts,
-      }}
-    >
-      {children}
-      <Toaster className={isSaveFailing ? 'invisible' : undefined} />
-    </StaleDraftsContext>
-  )
+  return { finishStaleDrafts, isFinishingDrafts }
 }
 
 function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
@@ -144,21 +155,9 @@ function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
 }
 
 /** Finishes the drafts and shows the result in a toast. Returns the drafts that are still unfinished. */
-async function finishDrafts(
-  drafts: StaleDraft[],
-  finishEntries: ReturnType<typeof useFinishEntries>['mutateAsync'],
-): Promise<StaleDraft[]> {
-  let unfinishedDrafts = drafts
-  let finishedCount = 0
-  try {
-    const { success, count } = await finishEntries(drafts.map(({ id }) => id))
-    // If the missing drafts were finished or deleted elsewhere in the meantime, that is no error.
-    unfinishedDrafts = success ? [] : ((await readStaleDrafts()) ?? drafts)
-    finishedCount = count
-  } catch {
-    // All drafts are still unfinished.
-  }
-  // Other drafts may have become stale in the meantime.
+async function finishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries): Promise<StaleDraft[]> {
+  const { unfinishedDrafts, finishedCount } = await tryToFinish(drafts, finishEntries)
+  // Other drafts may have become stale in the meantime. Those are no failure.
   const hasFailed = unfinishedDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
   if (hasFailed) {
     toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_TOAST_DURATION_MS })
@@ -167,6 +166,20 @@ async function finishDrafts(
     toast.success(`Marked ${finishedCount} ${noun} as finished`, { duration: RESULT_TOAST_DURATION_MS })
   }
   return unfinishedDrafts
+}
+
+type FinishEntries = ReturnType<typeof useFinishEntries>['mutateAsync']
+
+async function tryToFinish(drafts: StaleDraft[], finishEntries: FinishEntries) {
+  try {
+    const { success, count } = await finishEntries(drafts.map(({ id }) => id))
+    if (success) return { unfinishedDrafts: [], finishedCount: count }
+    // Read again which drafts are left. The others may have been finished or deleted on another device, which is no
+    // error.
+    return { unfinishedDrafts: (await readStaleDrafts()) ?? drafts, finishedCount: count }
+  } catch {
+    return { unfinishedDrafts: drafts, finishedCount: 0 }
+  }
 }
 
 /** Returns null if the drafts could not be read. */

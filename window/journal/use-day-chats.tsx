@@ -3,6 +3,7 @@ import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } fro
 import { PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { lazyView } from '../lazy-view.tsx'
 import { toast } from '../ui/toast.tsx'
+import type { Autosave } from './autosave.ts'
 import type { Day } from './use-day.ts'
 
 const EntryChatsPanel = lazyView(() => import('./entry-chats-panel.tsx'), 'EntryChatsPanel')
@@ -22,51 +23,23 @@ export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () =
   const { autosave, entry, hasWrittenContent } = day
   const [isOpen, setOpen] = useState(shouldBeOpen)
   const [wasOpened, setOpened] = useState(shouldBeOpen)
-  const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     setOpen(shouldBeOpen)
     if (shouldBeOpen) setOpened(true)
   }, [shouldBeOpen])
 
-  const togglePanel = () => {
-    if (!isOpen) {
-      closeOverview()
-      // A new chat starts with this entry as its first source, so the entry has to be saved.
-      if (!entry?.id && hasWrittenContent) {
-        autosave.saveNow().catch(() => toast.error("Couldn't save the entry for this chat.", { duration: 4000 }))
-      }
-      setOpened(true)
+  const openPanel = () => {
+    closeOverview()
+    // A new chat starts with this entry as its first source, so the entry has to be saved.
+    if (!entry?.id && hasWrittenContent) {
+      autosave.saveEntry().catch(() => toast.error("Couldn't save the entry for this chat.", { duration: 4000 }))
     }
-    setOpen(!isOpen)
-    // The button moves when the panel opens or closes, and loses the focus.
-    requestAnimationFrame(() => {
-      if (document.activeElement === document.body) button.current?.focus()
-    })
+    setOpened(true)
+    setOpen(true)
   }
-  const latestTogglePanel = useRef(togglePanel)
-  latestTogglePanel.current = togglePanel
+  const toggle = useToggleButton(isOpen, () => (isOpen ? setOpen(false) : openPanel()))
+  const saveEntry = useCallback(() => saveEntryForChat(autosave), [autosave])
 
-  const saveEntry = useCallback(async (): Promise<string> => {
-    const { entry, hasWrittenContent } = autosave.state
-    if (!hasWrittenContent) throw new Error('Write something in the entry before starting a chat.')
-    return entry?.is_finished ? entry.id : (await autosave.saveNow()).id
-  }, [autosave])
-
-  const toggle = useMemo(
-    () => (
-      <PanelToggle
-        ref={button}
-        label="Entry chats"
-        shown="chats"
-        panelId={PANEL_ID}
-        isOpen={isOpen}
-        onClick={() => latestTogglePanel.current()}
-      >
-        <MessageCircle />
-      </PanelToggle>
-    ),
-    [isOpen],
-  )
   const panel = wasOpened && (
     <EntryChatsPanel
       id={PANEL_ID}
@@ -78,4 +51,42 @@ export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () =
     />
   )
   return { isOpen, toggle, panel }
+}
+
+/** Returns the button for the title bar. Memoized, since the title bar renders again with each new element. */
+function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
+  const button = useRef<HTMLButtonElement>(null)
+  const latestOnToggle = useRef(onToggle)
+  latestOnToggle.current = onToggle
+
+  return useMemo(() => {
+    const handleClick = () => {
+      latestOnToggle.current()
+      // The button moves when the panel opens or closes, and loses the focus.
+      requestAnimationFrame(() => {
+        if (document.activeElement === document.body) button.current?.focus()
+      })
+    }
+    return (
+      <PanelToggle
+        ref={button}
+        label="Entry chats"
+        shown="chats"
+        panelId={PANEL_ID}
+        isOpen={isOpen}
+        onClick={handleClick}
+      >
+        <MessageCircle />
+      </PanelToggle>
+    )
+  }, [isOpen])
+}
+
+/** Saves the entry, so that a chat can use it as a source. Returns the entry's id. */
+async function saveEntryForChat(autosave: Autosave): Promise<string> {
+  const { entry, hasWrittenContent } = autosave.state
+  if (!hasWrittenContent) throw new Error('Write something in the entry before starting a chat.')
+  if (entry?.is_finished) return entry.id
+  const savedEntry = await autosave.saveEntry()
+  return savedEntry.id
 }

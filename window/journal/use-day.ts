@@ -11,7 +11,7 @@ import type { JournalEditorHandle } from '../editor/journal-editor.tsx'
 import { useAppStore } from '../state/app-store.ts'
 import { toast } from '../ui/toast.tsx'
 import type { Autosave, DayState, DayView, Journal } from './autosave.ts'
-import { addDayView, openDay } from './open-days.ts'
+import { addDayView, getAutosave } from './open-days.ts'
 
 const TYPING_REPORT_INTERVAL_MS = 1000
 
@@ -32,24 +32,18 @@ export interface Day extends DayState {
 
 /** Opens a day in the calling component. The component can't switch to another `day`, so give it a `key`. */
 export function useDay(day: DayKey): Day {
-  const editor = useRef<JournalEditorHandle>(null)
   const journal = useJournal()
-  const [autosave] = useState(() => openDay(day, journal))
-  const [view] = useState<DayView>(() => ({
-    replaceText: (text) => editor.current?.replaceText(text) ?? false,
-    removeImages: (blockIds) => editor.current?.removeImages(blockIds),
-    showImageError: (reason) => toast.error(reason, { duration: 10_000 }),
-  }))
-  useEffect(() => addDayView(autosave, view), [autosave, view])
-
+  const [autosave] = useState(() => getAutosave(day, journal))
+  const { editor, view } = useDayView(autosave)
   const state = useSyncExternalStore(autosave.subscribe, () => autosave.state)
   const { error, refetch } = useEntryUpdates(autosave, state)
+  const { isTyping, reportTyping } = useTyping(state.editorKey)
 
   const { editorKey } = state
-  const { isTyping, reportTyping } = useTyping(editorKey)
   const updateText = useCallback(
     (text: EntryBlock[]) => {
-      if (autosave.updateText(text, view, editorKey)) reportTyping()
+      const hasChanged = autosave.updateText(text, view, editorKey)
+      if (hasChanged) reportTyping()
     },
     [autosave, view, editorKey, reportTyping],
   )
@@ -72,6 +66,18 @@ export function useDay(day: DayKey): Day {
   }
 }
 
+/** Registers the calling component as a view of the day, which `Autosave` can update through the editor's handle. */
+function useDayView(autosave: Autosave) {
+  const editor = useRef<JournalEditorHandle>(null)
+  const [view] = useState<DayView>(() => ({
+    replaceText: (text) => editor.current?.replaceText(text) ?? false,
+    removeImages: (blockIds) => editor.current?.removeImages(blockIds),
+    showImageError: (reason) => toast.error(reason, { duration: 10_000 }),
+  }))
+  useEffect(() => addDayView(autosave, view), [autosave, view])
+  return { editor, view }
+}
+
 /**
  * Passes each entry from the query cache to the day's `Autosave`. The first one must have been read after the page was
  * opened, so that nobody starts to type in an outdated text.
@@ -79,7 +85,8 @@ export function useDay(day: DayKey): Day {
 function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
   const { error, refetch, dataUpdatedAt, isFetchedAfterMount } = useEntryByDate(autosave.day)
-  const isOutdated = entry === undefined && (!isFetchedAfterMount || error !== null)
+  const isFirstEntry = entry === undefined
+  const canUseEntry = !isFirstEntry || (isFetchedAfterMount && error === null)
 
   useEffect(() => {
     if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
@@ -90,8 +97,8 @@ function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
     // The cache may already hold a newer entry than the one that was rendered. While the journal is locked, every day
     // looks empty, so that result is ignored.
     const cachedEntry = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
-    if (cachedEntry !== undefined && !isOutdated && isJournalOpen()) autosave.receiveEntry(cachedEntry)
-  }, [autosave, cache, dataUpdatedAt, isSettled, isOutdated])
+    if (cachedEntry !== undefined && canUseEntry && isJournalOpen()) autosave.receiveEntry(cachedEntry)
+  }, [autosave, cache, dataUpdatedAt, isSettled, canUseEntry])
 
   return { error, refetch }
 }
@@ -125,21 +132,23 @@ function useJournal(): Journal {
 
 /** Tracks whether the user is typing. Meanwhile sync is postponed and the title bar fades out. */
 function useTyping(editorKey: number) {
-  const [typedEditorKey, setTypedEditorKey] = useState<number | null>(null)
-  const isTyping = typedEditorKey === editorKey
-  const reportedAt = useRef(Number.NEGATIVE_INFINITY)
+  /** The key of the editor in which the user is typing. A new editor thus starts without typing. */
+  const [typingEditorKey, setTypingEditorKey] = useState<number | null>(null)
+  const isTyping = typingEditorKey === editorKey
+  const lastReportTime = useRef(Number.NEGATIVE_INFINITY)
 
   const reportTyping = useCallback(() => {
-    setTypedEditorKey(editorKey)
+    setTypingEditorKey(editorKey)
     const now = performance.now()
-    if (now - reportedAt.current < TYPING_REPORT_INTERVAL_MS) return
-    reportedAt.current = now
+    const wasReportedRecently = now - lastReportTime.current < TYPING_REPORT_INTERVAL_MS
+    if (wasReportedRecently) return
+    lastReportTime.current = now
     globalThis.sync?.notifyWritingActivity({ source: 'journal' })
   }, [editorKey])
 
   useEffect(() => {
     if (!isTyping) return
-    const stop = () => setTypedEditorKey(null)
+    const stop = () => setTypingEditorKey(null)
     window.addEventListener('pointermove', stop, { once: true })
     return () => window.removeEventListener('pointermove', stop)
   }, [isTyping])

@@ -26,17 +26,18 @@ interface KnownChats {
 /** Starts with a tab for each known chat and unsent draft. Chats that are added later get no tab by themselves. */
 export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
   const [tabs, setTabs] = useState<Tabs>()
-  const draftCount = useRef(0)
-  if (!tabs && !isLoading) {
-    const unsentDrafts = [...(unsent?.keys() ?? [])]
-    const knownTabs = [...(chatIds ?? []), ...unsentDrafts]
-    const ids = knownTabs.length > 0 ? knownTabs : [FIRST_DRAFT_CHAT_ID]
-    setTabs({ ids, active: unsentDrafts.at(-1) ?? ids[0] })
-  }
+  const lastDraftNumber = useRef(0)
+  const getUnsentDraftIds = () => [...(unsent?.keys() ?? [])]
+  if (!tabs && !isLoading) setTabs(createInitialTabs(chatIds ?? [], getUnsentDraftIds()))
 
   const ids = (tabs?.ids ?? []).filter((id) => isDraftChatId(id) || !chatIds || chatIds.includes(id))
   const active = ids.find((id) => id === tabs?.active) ?? ids.at(-1)
   const select = (id: string) => setTabs({ ids: ids.includes(id) ? ids : [...ids, id], active: id })
+  const createDraftId = (): string => {
+    lastDraftNumber.current += 1
+    const id = `draft-${lastDraftNumber.current}`
+    return ids.includes(id) ? createDraftId() : id
+  }
 
   return {
     isReady: tabs !== undefined,
@@ -45,31 +46,30 @@ export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
     select,
     /** Opens a closed draft that still has unsent text, or otherwise a new draft. */
     add: () => {
-      const closed = [...(unsent?.keys() ?? [])].findLast((id) => !ids.includes(id))
-      if (closed) return select(closed)
-      do draftCount.current += 1
-      while (ids.includes(`draft-${draftCount.current}`))
-      select(`draft-${draftCount.current}`)
+      const closedDraftId = getUnsentDraftIds().findLast((id) => !ids.includes(id))
+      select(closedDraftId ?? createDraftId())
     },
     /** Closes a tab. Returns the id of the tab that is active afterwards. */
-    close: (id: string): string | undefined => {
-      const index = ids.indexOf(id)
-      const remaining = ids.filter((other) => other !== id)
-      const next = id === active ? (remaining[index] ?? remaining.at(-1)) : active
-      setTabs({ ids: remaining, active: next })
-      return next
+    close: (closedId: string): string | undefined => {
+      const remainingIds = ids.filter((id) => id !== closedId)
+      const nextId = remainingIds[ids.indexOf(closedId)] ?? remainingIds.at(-1)
+      const newActive = closedId === active ? nextId : active
+      setTabs({ ids: remainingIds, active: newActive })
+      return newActive
     },
-    /**
-     * Replaces a draft by the chat that was started from it. Other tabs may have been opened or closed since the draft
-     * was sent, so this changes the latest state.
-     */
-    replace: (draftId: string, chatId: string) =>
+    /** Replaces a draft by the chat that was started from it. */
+    replace: (draftId: string, chatId: string) => {
+      const replaceId = (id: string) => (id === draftId ? chatId : id)
+      // Other tabs may have been opened or closed since the draft was sent, so change the latest state.
       setTabs(
-        (now) =>
-          now && {
-            ids: now.ids.map((id) => (id === draftId ? chatId : id)),
-            active: now.active === draftId ? chatId : now.active,
-          },
-      ),
+        (latest) => latest && { ids: latest.ids.map(replaceId), active: latest.active && replaceId(latest.active) },
+      )
+    },
   }
+}
+
+function createInitialTabs(chatIds: string[], unsentDraftIds: string[]): Tabs {
+  const ids = [...chatIds, ...unsentDraftIds]
+  if (ids.length === 0) return { ids: [FIRST_DRAFT_CHAT_ID], active: FIRST_DRAFT_CHAT_ID }
+  return { ids, active: unsentDraftIds.at(-1) ?? ids[0] }
 }

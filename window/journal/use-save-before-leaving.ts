@@ -9,14 +9,17 @@ export function useSaveBeforeLeaving(autosave: Autosave): void {
   useBlocker({
     enableBeforeUnload: false,
     async shouldBlockFn({ current, next }) {
-      const staysOnPage = next.pathname === current.pathname && dateOf(next.search) === dateOf(current.search)
+      const isSameDay = getDate(next.search) === getDate(current.search)
+      const staysOnPage = next.pathname === current.pathname && isSameDay
       if (staysOnPage || autosave.state.isSettled) return false
-      return autosave.saveText().then(
-        () => false,
-        () => true,
-      )
+      try {
+        await autosave.saveText()
+        return false
+      } catch {
+        return true
+      }
     },
   })
 }
 
-const dateOf = (search: object) => (search as { date?: string }).date
+const getDate = (search: object) => (search as { date?: string }).date

@@ -7,7 +7,8 @@ import { stripImageBlocks } from '#shared/entry-images.ts'
  */
 export function hasWrittenContent(blocks: EntryBlock[]): boolean {
   for (const { type, content } of walkBlocks(stripImageBlocks(blocks))) {
-    if ((typeof type === 'string' && type !== 'paragraph') || contentToText(content).trim() !== '') return true
+    const isParagraph = typeof type !== 'string' || type === 'paragraph'
+    if (!isParagraph || contentToText(content).trim() !== '') return true
   }
   return false
 }

@@ -1,0 +1,41 @@
+import type { Entry } from '#shared/entries.ts'
+
+/** The content of an entry without blocks. */
+export const EMPTY_CONTENT = '[]'
+
+/**
+ * Remembers which content the journal has stored for a day, so that two versions of its text can be merged: a merge
+ * needs the version on which both are based.
+ */
+export class StoredContent {
+  /** The content that the journal returned last. */
+  content: string | null = null
+  /** Contents that were sent to the journal and not confirmed yet. Any of them may have been stored nevertheless. */
+  #unconfirmedContents: string[] = []
+
+  handleSent(content: string): void {
+    this.#unconfirmedContents.push(content)
+  }
+
+  /** Responses arrive in the order of the saves, so all earlier contents have been answered, too. */
+  handleConfirmed(content: string, entry: Entry | null): void {
+    const answeredCount = this.#unconfirmedContents.indexOf(content) + 1
+    this.#unconfirmedContents = this.#unconfirmedContents.slice(answeredCount)
+    this.content = entry?.content ?? null
+  }
+
+  /** The journal hasn't stored this content. Earlier ones may still have been stored. */
+  handleRejected(content: string): void {
+    this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
+  }
+
+  /**
+   * Returns the content on which the stored entry and the text of this page are both based. If this page has sent the
+   * stored content, that is the base itself: the response to its save may have been lost.
+   */
+  findMergeBase(entry: Entry | null): string {
+    const storedContent = entry?.content ?? EMPTY_CONTENT
+    const wasSentByPage = this.#unconfirmedContents.includes(storedContent)
+    return wasSentByPage ? storedContent : (this.content ?? EMPTY_CONTENT)
+  }
+}
