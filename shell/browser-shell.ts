@@ -3,8 +3,8 @@ import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
-  browserArguments,
   findBrowser,
+  getBrowserArguments,
   MIN_BROWSER_VERSION,
   openWindowInRunningBrowser,
   prepareProfile,
@@ -125,36 +125,44 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   #browserArguments(): string[] {
     const { userDataDir, name, size, browserArgs = [] } = this.#options
-    return [...browserArguments(userDataDir, name, size), ...browserArgs]
+    return [...getBrowserArguments(userDataDir, name, size), ...browserArgs]
   }
 
   async #launch(): Promise<Browser> {
-    if (process.platform === 'linux' && !this.#isHeadless && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-      throw new Error('There is no display to open a window on.')
-    }
+    const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+    if (!hasDisplay && !this.#isHeadless) throw new Error('There is no display to open a window on.')
     const path = findBrowser()
     prepareProfile(this.#options.userDataDir)
-    const args = [...this.#browserArguments(), '--remote-debugging-pipe', '--no-startup-window']
     for (const deadline = Date.now() + START_TIMEOUT_MS; ; await sleep(200)) {
-      const process = startBrowser(path, args, this.#options.userDataDir)
-      const cdp = new Cdp(process.stdio[3] as Writable, process.stdio[4] as Readable)
-      const spawnError = new Promise<never>((_, reject) => process.once('error', reject))
       try {
-        const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), spawnError])
-        this.browserVersion = product
-        await this.#setUpBrowser(cdp, product)
-        if (process.exitCode !== null || process.signalCode !== null) throw new BrowserClosedError('Start')
-        process.once('exit', (code, signal) => this.#handleBrowserExit({ code, signal }))
-        this.#isRunning = true
-        return { path, process, cdp }
+        return await this.#startAndConnect(path)
       } catch (error) {
-        process.kill()
         // If an earlier main process was killed a moment ago, its browser is still running. Our new browser then hands
         // over to that one and exits. Try again until the old browser has ended.
         const canRetry = error instanceof BrowserClosedError && Date.now() < deadline
         if (!canRetry) throw new Error(`The browser ${path} can't show the windows`, { cause: error })
       }
     }
+  }
+
+  async #startAndConnect(path: string): Promise<Browser> {
+    const args = [...this.#browserArguments(), '--remote-debugging-pipe', '--no-startup-window']
+    const process = startBrowser(path, args, this.#options.userDataDir)
+    const cdp = new Cdp(process.stdio[3] as Writable, process.stdio[4] as Readable)
+    const spawnError = new Promise<never>((_, reject) => process.once('error', reject))
+    try {
+      const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), spawnError])
+      this.browserVersion = product
+      await this.#setUpBrowser(cdp, product)
+      const hasExited = process.exitCode !== null || process.signalCode !== null
+      if (hasExited) throw new BrowserClosedError('Start')
+    } catch (error) {
+      process.kill()
+      throw error
+    }
+    process.once('exit', (code, signal) => this.#handleBrowserExit({ code, signal }))
+    this.#isRunning = true
+    return { path, process, cdp }
   }
 
   async #setUpBrowser(cdp: Cdp, product: string): Promise<void> {
@@ -197,29 +205,34 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const isDevTools = url.startsWith('devtools://')
     const isPage = type === 'page' && !isDevTools
     const isOwnWindow = isPage && !openerId && url.startsWith(`${this.#options.origin}/`)
-    const [pending] = this.#pendingWindows
-    if (pending && isOwnWindow) {
-      this.#pendingWindows.delete(pending)
-      const window = new AppWindow(cdp, targetId, sessionId, this.#options)
-      this.windows.add(window)
-      try {
-        await window.prepare(this.#pageScript(), pending.fullscreen)
-      } catch (error) {
-        window.destroy()
-        pending.fail(error as Error)
-        return
-      }
-      pending.succeed(window)
-      // Start the page only after the caller of `createWindow` has added its listeners to the window.
-      setImmediate(() => cdp.post('Runtime.runIfWaitingForDebugger', {}, sessionId))
+    const [pendingWindow] = this.#pendingWindows
+    if (pendingWindow && isOwnWindow) {
+      this.#pendingWindows.delete(pendingWindow)
+      await this.#openWindow(pendingWindow, new AppWindow(cdp, targetId, sessionId, this.#options), cdp)
       return
     }
     // Resume all other targets too, even a window that is closed below. Otherwise the page that opened it hangs.
     cdp.post('Runtime.runIfWaitingForDebugger', {}, sessionId)
-    if (isPage || (isDevTools && !this.#options.dev)) cdp.post('Target.closeTarget', { targetId })
+    const isUnwanted = isDevTools ? !this.#options.dev : isPage
+    if (isUnwanted) cdp.post('Target.closeTarget', { targetId })
   }
 
-  #pageScript(): string {
+  async #openWindow(pendingWindow: PendingWindow, window: AppWindow, cdp: Cdp): Promise<void> {
+    this.windows.add(window)
+    try {
+      await window.prepare(this.#createPageScript(), pendingWindow.fullscreen)
+    } catch (error) {
+      window.destroy()
+      pendingWindow.fail(error as Error)
+      return
+    }
+    pendingWindow.succeed(window)
+    // Start the page only after the caller of `createWindow` has added its listeners to the window.
+    setImmediate(() => cdp.post('Runtime.runIfWaitingForDebugger', {}, window.sessionId))
+  }
+
+  /** Returns the script that runs in each page: the shell's own one, followed by that of the application. */
+  #createPageScript(): string {
     const { origin, dev, prelude, bridge, checkWords } = this.#options
     const settings = JSON.stringify({ binding: BINDING, origin, dev, checksWords: checkWords !== undefined })
     return `(() => {

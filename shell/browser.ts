@@ -16,20 +16,26 @@ export const MIN_BROWSER_VERSION = 140
 
 export function findBrowser(env = process.env): string {
   if (env.ORVALE_BROWSER) return env.ORVALE_BROWSER
-  const found = possibleBrowserPaths(env).find((path) => hasAccess(path, constants.X_OK))
+  const found = getPossibleBrowserPaths(env).find((path) => hasAccess(path, constants.X_OK))
   if (!found) {
     throw new Error('No browser of the Chromium family was found. Install one, or set ORVALE_BROWSER to its full path.')
   }
   return found
 }
 
-function possibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
+function getPossibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'darwin') return MAC_NAMES.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
-  const [folders, names] =
-    process.platform === 'win32'
-      ? [[env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']], WINDOWS_PATHS]
-      : [(env.PATH ?? '').split(delimiter), LINUX_NAMES]
-  return names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])))
+  if (process.platform === 'win32') {
+    const { LOCALAPPDATA = '', PROGRAMFILES = '', 'PROGRAMFILES(X86)': PROGRAMFILES_X86 = '' } = env
+    return combinePaths([LOCALAPPDATA, PROGRAMFILES, PROGRAMFILES_X86], WINDOWS_PATHS)
+  }
+  return combinePaths((env.PATH ?? '').split(delimiter), LINUX_NAMES)
+}
+
+/** Returns the path of the first name in each folder, then that of the second name in each folder, and so on. */
+function combinePaths(folders: string[], names: string[]): string[] {
+  const knownFolders = folders.filter((folder) => folder !== '')
+  return names.flatMap((name) => knownFolders.map((folder) => join(folder, name)))
 }
 
 function hasAccess(path: string, mode: number): boolean {
@@ -66,9 +72,9 @@ export function prepareProfile(dir: string): void {
  * where it would create a file:
  *
  * - `Sessions` and `Sessions_Encrypted`: the contents of text fields, saved to restore the windows.
- * - `blob_storage`: blobs of the pages, such as decrypted photos, when they take up much memory.
+ * - `blob_storage`: blobs of the pages, such as decrypted images, when they take up much memory.
  * - `Crashes/new`: parts of the memory of a page that crashed.
- * - `Favicons`: the addresses of the pages that showed an icon, including search terms.
+ * - `Favicons`: the URLs of the pages that showed an icon, including search terms.
  * - `Login Data`: the journal's password, which the browser offers to save if an administrator's policy says so.
  */
 function blockSensitiveFiles(dir: string): void {
@@ -76,7 +82,7 @@ function blockSensitiveFiles(dir: string): void {
     join(dir, 'Default', 'Sessions'),
     join(dir, 'Default', 'Sessions_Encrypted'), // encrypted with a key that is the same on every computer
     join(dir, 'Default', 'blob_storage'),
-    join(crashFolder(dir), 'new'),
+    join(getCrashFolder(dir), 'new'),
   ]
   for (const folder of folders) {
     mkdirSync(dirname(folder), { recursive: true, mode: 0o700 })
@@ -90,7 +96,7 @@ function blockSensitiveFiles(dir: string): void {
   }
 }
 
-const crashFolder = (dir: string) => join(dir, 'Crashes')
+const getCrashFolder = (dir: string) => join(dir, 'Crashes')
 
 /**
  * Removes the browser's profile lock if it names another machine. The lock stays behind after a crash. If this machine
@@ -99,13 +105,19 @@ const crashFolder = (dir: string) => join(dir, 'Crashes')
 function removeStaleProfileLock(dir: string): void {
   const lock = join(dir, 'SingletonLock')
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+    const owner = readlinkSync(lock)
+    const isFromThisMachine = owner.startsWith(`${hostname()}-`)
+    if (!isFromThisMachine) rmSync(lock)
   } catch {
     // There is no lock.
   }
 }
 
-export function browserArguments(userDataDir: string, name: string, size: { width: number; height: number }): string[] {
+export function getBrowserArguments(
+  userDataDir: string,
+  name: string,
+  size: { width: number; height: number },
+): string[] {
   return [
     `--user-data-dir=${userDataDir}`,
     '--profile-directory=Default', // the user's own browser settings may name another profile
@@ -137,10 +149,10 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
 
 /**
  * Returns environment variables that move the browser's temporary folder into memory, if the system has such a folder
- * and we may write to it. The browser stores pictures that a page has shown in a temporary file, which it deletes at
- * once. These can be decrypted photos, and on a disk the contents of deleted files can still be recovered.
+ * and we may write to it. The browser stores images that a page has shown in a temporary file, which it deletes at
+ * once. These can be decrypted images of the journal, and on a disk the contents of deleted files can still be recovered.
  */
-const temporaryFolderEnv = () => (hasAccess('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
+const getTemporaryFolderEnv = () => (hasAccess('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
 
 /** Starts the browser with a pipe for the DevTools protocol: it reads from file descriptor 3 and writes to 4. */
 export function startBrowser(path: string, args: string[], userDataDir: string): ChildProcess {
@@ -150,7 +162,7 @@ export function startBrowser(path: string, args: string[], userDataDir: string):
     // Ctrl+C in a terminal ends the whole process group of the main process. The browser gets a group of its own,
     // because its pages may still have something to save.
     detached: true,
-    env: { ...process.env, ...temporaryFolderEnv(), BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
+    env: { ...process.env, ...getTemporaryFolderEnv(), BREAKPAD_DUMP_LOCATION: getCrashFolder(userDataDir) },
   })
 }
 

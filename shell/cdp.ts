@@ -55,21 +55,23 @@ export class Cdp {
 
   /** Listens to an event of one session, or of all sessions if `session` is missing. */
   on<Event>(method: string, listener: (event: Event, sessionId: string) => void, session?: string): void {
-    this.#events.on(eventName(method, session), listener)
+    this.#events.on(getEventName(method, session), listener)
   }
 
   /** Removes all listeners of a session that has ended. */
   removeSessionListeners(session: string): void {
-    for (const name of this.#events.eventNames())
-      if (String(name).startsWith(`${session} `)) this.#events.removeAllListeners(name)
+    for (const name of this.#events.eventNames()) {
+      const isOfSession = String(name).startsWith(`${session} `)
+      if (isOfSession) this.#events.removeAllListeners(name)
+    }
   }
 
   #read(chunk: Buffer): void {
-    let from = 0
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      const text = Buffer.concat([...this.#incompleteMessage, chunk.subarray(from, end)])
+    let start = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      const text = Buffer.concat([...this.#incompleteMessage, chunk.subarray(start, end)])
       this.#incompleteMessage = []
-      from = end + 1
+      start = end + 1
       try {
         this.#dispatch(JSON.parse(text.toString('utf8')))
       } catch (error) {
@@ -80,14 +82,14 @@ export class Cdp {
         })
       }
     }
-    if (from < chunk.length) this.#incompleteMessage.push(chunk.subarray(from))
+    if (start < chunk.length) this.#incompleteMessage.push(chunk.subarray(start))
   }
 
   #dispatch(message: CommandResult | ProtocolEvent): void {
     if ('method' in message) {
       const { method, params, sessionId = '' } = message
-      this.#events.emit(eventName(method, sessionId), params, sessionId)
-      if (sessionId) this.#events.emit(eventName(method), params, sessionId)
+      this.#events.emit(getEventName(method, sessionId), params, sessionId)
+      if (sessionId) this.#events.emit(getEventName(method), params, sessionId)
       return
     }
     const command = this.#pendingCommands.get(message.id)
@@ -117,4 +119,4 @@ interface ProtocolEvent {
   sessionId?: string
 }
 
-const eventName = (method: string, session = '') => `${session} ${method}`
+const getEventName = (method: string, session = '') => `${session} ${method}`

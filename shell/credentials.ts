@@ -32,18 +32,20 @@ export async function encryptText(text: string): Promise<Buffer> {
   const key = await getOrCreateKey()
   const nonce = randomBytes(NONCE_BYTES)
   const cipher = createCipheriv(ALGORITHM, key, nonce)
-  const encrypted = [cipher.update(text, 'utf8'), cipher.final()]
-  return Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted])
+  const encryptedText = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return Buffer.concat([nonce, cipher.getAuthTag(), encryptedText])
 }
 
 /** Rejects if the key can't be read, and if the data was encrypted with another key or has been changed since. */
 export async function decryptText(encrypted: Uint8Array): Promise<string> {
   const key = await readKey()
   if (!key) throw new Error('The credential store no longer has the key')
-  const textStart = NONCE_BYTES + TAG_BYTES
-  const decipher = createDecipheriv(ALGORITHM, key, encrypted.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES })
-  decipher.setAuthTag(encrypted.subarray(NONCE_BYTES, textStart))
-  return Buffer.concat([decipher.update(encrypted.subarray(textStart)), decipher.final()]).toString('utf8')
+  const nonce = encrypted.subarray(0, NONCE_BYTES)
+  const tag = encrypted.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES)
+  const encryptedText = encrypted.subarray(NONCE_BYTES + TAG_BYTES)
+  const decipher = createDecipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES })
+  decipher.setAuthTag(tag)
+  return Buffer.concat([decipher.update(encryptedText), decipher.final()]).toString('utf8')
 }
 
 let pendingRead: Promise<Uint8Array | null> | null = null
@@ -53,7 +55,7 @@ let pendingRead: Promise<Uint8Array | null> | null = null
  * store responds.
  */
 function readKey(): Promise<Uint8Array | null> {
-  pendingRead ??= readStoredKey().finally(() => {
+  pendingRead ??= readKeyWithoutTimeout().finally(() => {
     pendingRead = null
   })
   const timeout = new Promise<never>((_resolve, reject) => {
@@ -62,8 +64,8 @@ function readKey(): Promise<Uint8Array | null> {
   return Promise.race([pendingRead, timeout])
 }
 
-async function readStoredKey(): Promise<Uint8Array | null> {
-  const secret = await keyEntry().getSecret()
+async function readKeyWithoutTimeout(): Promise<Uint8Array | null> {
+  const secret = await getStoreEntry().getSecret()
   return secret && Uint8Array.from(secret)
 }
 
@@ -84,12 +86,12 @@ function getOrCreateKey(): Promise<Uint8Array> {
 
 async function createKey(): Promise<Uint8Array> {
   const key = randomBytes(32)
-  await keyEntry().setSecret(key)
+  await getStoreEntry().setSecret(key)
   return key
 }
 
-/** Throws when there is no store. */
-function keyEntry(): AsyncEntry {
+/** Returns the entry of the credential store that contains the key. Throws when there is no store. */
+function getStoreEntry(): AsyncEntry {
   // Without this option, the library may fall back to the kernel's key ring, which is emptied at every restart.
   return new AsyncEntry('Orvale', 'Encryption key', { linux: { store: 'secret-service' } })
 }

@@ -54,15 +54,18 @@ function toUsableWindow(window: ShellWindow | null): AppWindow | undefined {
  * Shows a message box in a window of its own. Returns the index of the chosen button, or undefined if the box can't be
  * shown.
  */
-function showSeparateMessageBox(name: string, { message, detail, buttons, cancelButton }: MessageBox) {
-  const text = detail ? `${message}\n\n${detail}` : message
+async function showSeparateMessageBox(name: string, box: MessageBox): Promise<number | undefined> {
+  const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+  if (process.platform !== 'linux' || !hasDisplay) return undefined
+  const text = box.detail ? `${box.message}\n\n${box.detail}` : box.message
   const args = ['--question', '--switch', '--no-markup', `--title=${name}`, `--text=${text}`]
-  return new Promise<number | undefined>((resolve) => {
-    if (process.platform !== 'linux' || !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)) return resolve(undefined)
-    execFile('zenity', [...args, ...buttons.map((label) => `--extra-button=${label}`)], (error, output) => {
-      const chosen = buttons.indexOf(output.trim())
-      if (chosen >= 0) resolve(chosen)
-      else resolve(error?.code === 1 ? cancelButton : undefined) // 1: the user closed the box
+  const buttonArgs = box.buttons.map((label) => `--extra-button=${label}`)
+  return new Promise((resolve) => {
+    execFile('zenity', [...args, ...buttonArgs], (error, output) => {
+      const chosenIndex = box.buttons.indexOf(output.trim())
+      const wasClosed = error?.code === 1
+      if (chosenIndex >= 0) resolve(chosenIndex)
+      else resolve(wasClosed ? box.cancelButton : undefined)
     })
   })
 }

@@ -32,21 +32,21 @@ export function availableLanguages(): string[] {
 
 export function loadDictionary(language: string): Dictionary | null {
   const bundled = BUNDLED[language]
-  const file = bundled ? join(dirname(require.resolve(bundled)), 'index') : findSystemDictionaries().get(language)
-  return file ? convertToUtf8(readFileSync(`${file}.aff`), readFileSync(`${file}.dic`)) : null
+  const path = bundled ? join(dirname(require.resolve(bundled)), 'index') : findSystemDictionaries().get(language)
+  if (!path) return null
+  return convertToUtf8(readFileSync(`${path}.aff`), readFileSync(`${path}.dic`))
 }
 
 /** File paths without extension, by language code. */
 function findSystemDictionaries(): Map<string, string> {
   const paths = new Map<string, string>()
   if (!existsSync(SYSTEM_FOLDER)) return paths
-  const names = readdirSync(SYSTEM_FOLDER).flatMap((file) => /^([a-z]{2,3}(?:_[A-Z]{2})?)\.dic$/.exec(file)?.[1] ?? [])
-  for (const name of names.sort()) {
-    const [language = '', country] = name.split('_')
-    const file = join(SYSTEM_FOLDER, name)
-    if (!existsSync(`${file}.aff`)) continue
-    if (country) paths.set(`${language}-${country}`, file)
-    if (!paths.has(language) || !country || isMainCountry(language, country)) paths.set(language, file)
+  for (const file of readdirSync(SYSTEM_FOLDER).sort()) {
+    const [, language, country] = /^([a-z]{2,3})(?:_([A-Z]{2}))?\.dic$/.exec(file) ?? []
+    const path = join(SYSTEM_FOLDER, file.replace(/\.dic$/, ''))
+    if (!language || !existsSync(`${path}.aff`)) continue
+    if (country) paths.set(`${language}-${country}`, path)
+    if (!paths.has(language) || !country || isMainCountry(language, country)) paths.set(language, path)
   }
   return paths
 }
@@ -63,6 +63,6 @@ function convertToUtf8(aff: Buffer, dic: Buffer): Dictionary {
   const rules = decoder.decode(aff).replace(/^SET\s.*$/m, '')
   // The rules use letters as flags. Unless told otherwise, Hunspell expects each flag to be a single byte, but in UTF-8
   // a letter can have several.
-  const flags = /^FLAG\s/m.test(rules) ? '' : 'FLAG UTF-8\n'
-  return { aff: Buffer.from(`SET UTF-8\n${flags}${rules}`), dic: Buffer.from(decoder.decode(dic)) }
+  const flagType = /^FLAG\s/m.test(rules) ? '' : 'FLAG UTF-8\n'
+  return { aff: Buffer.from(`SET UTF-8\n${flagType}${rules}`), dic: Buffer.from(decoder.decode(dic)) }
 }

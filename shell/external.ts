@@ -6,14 +6,14 @@ import { spawn } from 'node:child_process'
  */
 const OPEN_TIMEOUT_MS = 3000
 
-/** Opens a web address in the user's default browser. Rejects if the system can't open it. */
+/** Opens a web page in the user's default browser. Rejects if the system can't open it. */
 export async function openExternal(address: string): Promise<void> {
-  // Parsing also encodes spaces and quotes, which could otherwise split the address into several arguments. Other
-  // schemes are refused, because they can start programs or open files.
-  const url = new URL(address)
-  if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('Only web addresses open in the browser')
+  // Parsing also encodes spaces and quotes, which could otherwise split the URL into several arguments. Other schemes
+  // are refused, because they can start programs or open files.
+  const { protocol, href } = new URL(address)
+  if (protocol !== 'https:' && protocol !== 'http:') throw new Error('Only web addresses open in the browser')
 
-  const [program, ...args] = openCommand(url.href)
+  const [program, ...args] = getOpenCommand(href)
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { detached: true, stdio: 'ignore' })
     child.on('error', reject)
@@ -23,7 +23,8 @@ export async function openExternal(address: string): Promise<void> {
   })
 }
 
-function openCommand(url: string): [string, ...string[]] {
+/** Returns the program that opens a URL in the default browser, with its arguments. */
+function getOpenCommand(url: string): [string, ...string[]] {
   if (process.platform === 'win32') return ['rundll32', 'url.dll,FileProtocolHandler', url]
   return [process.platform === 'darwin' ? 'open' : 'xdg-open', url]
 }

@@ -3,8 +3,8 @@
 import { lockInstance } from './instance.ts'
 
 const [folder = '', ...args] = process.argv.slice(2)
-const say = (event: unknown) => console.log(JSON.stringify(event))
+const printJson = (event: unknown) => console.log(JSON.stringify(event))
 
-const first = await lockInstance(folder, args, (laterArgs) => say({ laterArgs }))
-say({ first })
+const first = await lockInstance(folder, args, (laterArgs) => printJson({ laterArgs }))
+printJson({ first })
 if (first) setInterval(() => {}, 1000)

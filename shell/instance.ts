@@ -28,8 +28,10 @@ export async function lockInstance(
 
   // Try repeatedly: the other instance may not have opened its socket yet, or may be about to exit.
   for (const deadline = Date.now() + TIMEOUT_MS; Date.now() < deadline; await sleep(50)) {
-    if (takeLock(join(folder, 'instance.lock')) && (await listenForLaterStarts(socketPath, onLaterStart))) return true
-    if (await sendArguments(socketPath, args, deadline)) return false
+    const hasLock = takeLock(join(folder, 'instance.lock'))
+    if (hasLock && (await listenForLaterStarts(socketPath, onLaterStart))) return true
+    const isReceived = await sendArguments(socketPath, args, deadline)
+    if (isReceived) return false
   }
   throw new Error('Another instance is running, but does not answer. Is it open on another computer?')
 }
@@ -40,7 +42,8 @@ export async function lockInstance(
  */
 function instanceSocketPath(folder: string): string {
   if (process.platform === 'win32') {
-    return `\\\\.\\pipe\\orvale-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
+    const folderHash = createHash('sha256').update(folder).digest('hex').slice(0, 32)
+    return `\\\\.\\pipe\\orvale-${folderHash}`
   }
   // The system cuts off a socket path after about 100 characters, and would then create the socket in a parent folder.
   // On Linux, the path of an open file descriptor is a short name for the folder.

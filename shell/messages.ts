@@ -15,8 +15,8 @@ export interface PageIpc {
  * A message as it is sent in JSON:
  *
  * - `id`: the number of the request, or 0 if the message doesn't belong to a request.
- * - `channel`: empty in answers.
- * - `values`: the arguments. In an answer, the result or the error text is the only item.
+ * - `channel`: empty in responses.
+ * - `values`: the arguments. In a response, the result or the error text is the only item.
  * - `placeholders`: one for each value that JSON can't represent.
  */
 export type Message = [kind: Kind, id: number, channel: string, values: unknown[], placeholders: Placeholder[]]
@@ -24,8 +24,8 @@ export type Message = [kind: Kind, id: number, channel: string, values: unknown[
 /**
  * The purpose of a message:
  *
- * - From the page: "request" expects an answer, and "send" doesn't.
- * - To the page: "result" and "error" answer a request, and "notice" expects no answer.
+ * - From the page: "request" expects a response, and "send" doesn't.
+ * - To the page: "result" and "error" are the response to a request, and "notice" expects no response.
  * - In both directions: "shell" is for messages between the shell's own script and the main process.
  */
 export type Kind = 'request' | 'send' | 'notice' | 'result' | 'error' | 'shell'
@@ -39,7 +39,7 @@ export interface Placeholder {
   path: string[]
   /** Small bytes. */
   base64?: string
-  /** Large bytes are sent separately: the id under which the page sends them, or the address where it fetches them. */
+  /** Large bytes are sent separately: the id under which the page sends them, or the URL where it fetches them. */
   transfer?: string
   /** Number of the bytes that are sent separately. */
   length?: number
@@ -64,44 +64,46 @@ export function extractNonJson(values: unknown[]): { values: unknown[]; extracte
   const extracted: ExtractedValue[] = []
   const path: string[] = []
 
-  const copy = (value: unknown): unknown => {
+  const extract = (bytes: Uint8Array | undefined): null => {
+    extracted.push({ path: [...path], bytes })
+    return null
+  }
+  /** Returns the value itself if it contains nothing to replace, and otherwise a changed copy. */
+  const toJsonValue = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value
-    if (value instanceof Uint8Array) {
-      extracted.push({ path: [...path], bytes: value })
-      return null
-    }
-    let changed: Record<string, unknown> | unknown[] | undefined
-    for (const key of Object.keys(value)) {
-      const item = (value as Record<string, unknown>)[key]
+    if (value instanceof Uint8Array) return extract(value)
+    let copy: Record<string, unknown> | undefined
+    for (const [key, item] of Object.entries(value)) {
+      const isUndefinedItem = item === undefined && Array.isArray(value)
       path.push(key)
-      let jsonItem = copy(item)
-      if (item === undefined && Array.isArray(value)) {
-        extracted.push({ path: [...path], bytes: undefined })
-        jsonItem = null
-      }
+      const jsonItem = isUndefinedItem ? extract(undefined) : toJsonValue(item)
       path.pop()
       if (jsonItem === item) continue
-      changed ??= Array.isArray(value) ? [...value] : { ...value }
-      ;(changed as Record<string, unknown>)[key] = jsonItem
+      copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>
+      copy[key] = jsonItem
     }
-    return changed ?? value
+    return copy ?? value
   }
 
-  return { values: copy(values) as unknown[], extracted }
+  return { values: toJsonValue(values) as unknown[], extracted }
 }
 
 /**
  * Puts back one of the values that `extractNonJson` has replaced. The path may come from a malicious page, so it can
  * only lead through the message's own properties.
  */
-export function restoreValue(values: unknown[], path: string[], item: Uint8Array | undefined): void {
+export function restoreValue(values: unknown[], path: string[], value: Uint8Array | undefined): void {
   let parent: unknown = values
   for (const [depth, key] of path.entries()) {
-    if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key))
-      throw new Error('Malformed message')
-    if (depth === path.length - 1) (parent as Record<string, unknown>)[key] = item
-    else parent = (parent as Record<string, unknown>)[key]
+    if (!hasOwnKey(parent, key)) throw new Error('Malformed message')
+    const isLastKey = depth === path.length - 1
+    if (isLastKey) parent[key] = value
+    else parent = parent[key]
   }
+}
+
+function hasOwnKey(value: unknown, key: string): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && Object.hasOwn(value, key)
 }
 
 /** A message box or popup menu that the shell's script draws over the page. */

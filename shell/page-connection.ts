@@ -11,18 +11,18 @@ import {
 
 /**
  * The main process's end of the connection to one loaded page. Each page load creates a new connection, because the new
- * page counts its requests from 1 again. A late answer to the old page could otherwise reach a request of the new page.
+ * page counts its requests from 1 again. A late response to the old page could otherwise reach a request of the new page.
  */
 export class PageConnection {
   readonly #write: (text: string) => Promise<void>
-  readonly #downloadAddress: string
+  readonly #downloadUrl: string
   readonly #uploads = new Map<string, Uint8Array>()
   readonly #downloads = new Map<string, { bytes: Uint8Array; slicesLeft: number }>()
 
-  /** The page fetches large answers from one-time addresses that begin with `downloadAddress`. */
-  constructor(write: (text: string) => Promise<void>, downloadAddress: string) {
+  /** The page fetches large responses from one-time URLs that begin with `downloadUrl`. */
+  constructor(write: (text: string) => Promise<void>, downloadUrl: string) {
     this.#write = write
-    this.#downloadAddress = downloadAddress
+    this.#downloadUrl = downloadUrl
   }
 
   /** Sends a message to the page. Resolves when the page has received it, or has closed. */
@@ -32,7 +32,8 @@ export class PageConnection {
       if (!bytes) return { path }
       // The page fetches large bytes only for results. Other messages contain all their bytes, so that they arrive in
       // the order in which they were sent.
-      if (kind !== 'result' || bytes.length <= MAX_INLINE_BYTES) return { path, base64: toBase64(bytes) }
+      const isInline = kind !== 'result' || bytes.length <= MAX_INLINE_BYTES
+      if (isInline) return { path, base64: toBase64(bytes) }
       return { path, transfer: this.#createDownload(bytes), length: bytes.length }
     })
     return this.#write(JSON.stringify([kind, id, channel, values, placeholders] satisfies Message))
@@ -50,21 +51,26 @@ export class PageConnection {
     const message: Message = JSON.parse(text)
     const [, , , values, placeholders] = message
     if (!Array.isArray(values)) throw new Error('Malformed message')
-    for (const { path, base64, transfer } of placeholders) {
-      if (transfer !== undefined) {
-        restoreValue(values, path, this.#uploads.get(transfer))
-        this.#uploads.delete(transfer)
-      } else
-        restoreValue(values, path, base64 === undefined ? undefined : new Uint8Array(Buffer.from(base64, 'base64')))
-    }
+    for (const placeholder of placeholders) restoreValue(values, placeholder.path, this.#takeBytes(placeholder))
     return message
   }
 
-  /** Returns one slice of a large answer, or undefined if there is none. Frees the bytes after the last slice. */
+  /** Returns undefined if the placeholder stands for that. */
+  #takeBytes({ base64, transfer }: Placeholder): Uint8Array | undefined {
+    if (transfer !== undefined) {
+      const upload = this.#uploads.get(transfer)
+      this.#uploads.delete(transfer)
+      return upload
+    }
+    return base64 === undefined ? undefined : new Uint8Array(Buffer.from(base64, 'base64'))
+  }
+
+  /** Returns one slice of a large response, or undefined if there is none. Frees the bytes after the last slice. */
   takeDownloadSlice(transfer: string, index: number): Uint8Array | undefined {
     const download = this.#downloads.get(transfer)
     if (!download) return
-    if (--download.slicesLeft === 0) this.#downloads.delete(transfer)
+    download.slicesLeft -= 1
+    if (download.slicesLeft === 0) this.#downloads.delete(transfer)
     return download.bytes.subarray(index * SLICE_BYTES, (index + 1) * SLICE_BYTES)
   }
 
@@ -72,19 +78,19 @@ export class PageConnection {
     const transfer = randomUUID()
     // Copy the bytes, because the caller may change or wipe them before the page has fetched them.
     this.#downloads.set(transfer, { bytes: new Uint8Array(bytes), slicesLeft: Math.ceil(bytes.length / SLICE_BYTES) })
-    return this.#downloadAddress + transfer
+    return this.#downloadUrl + transfer
   }
 
   /** Stores a slice of large bytes. Its text is "<transfer id> <total length> <offset> <base64>". */
   #storeUploadSlice(text: string): void {
-    const [transfer = '', length, from] = text.slice(0, 100).split(' ', 3) // the base64 text is long, so don't split it
+    const [transfer = '', length, offset] = text.slice(0, 100).split(' ', 3) // the base64 text is long, so don't split it
     let upload = this.#uploads.get(transfer)
     if (!upload) {
       upload = new Uint8Array(Number(length))
       this.#uploads.set(transfer, upload)
     }
     const base64 = text.slice(text.lastIndexOf(' ') + 1)
-    Buffer.from(upload.buffer).write(base64, Number(from), 'base64')
+    Buffer.from(upload.buffer).write(base64, Number(offset), 'base64')
   }
 }
 

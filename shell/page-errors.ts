@@ -34,9 +34,13 @@ interface Frame {
 
 export function describeException({ exceptionDetails }: ExceptionThrown, origin: string): PageError {
   const { text, exception, stackTrace } = exceptionDetails
-  const [frame = exceptionDetails] = stackTrace?.callFrames ?? []
-  const fullText = [text, exception && valueToText(exception)].filter(Boolean).join(' ')
-  return { kind: errorKind(exception), place: findErrorPlace(exception, frame, origin), text: fullText }
+  const frame = stackTrace?.callFrames[0] ?? exceptionDetails
+  const errorText = exception ? valueToText(exception) : ''
+  return {
+    kind: getErrorKind(exception),
+    place: findErrorPlace(exception, frame, origin),
+    text: [text, errorText].filter(Boolean).join(' '),
+  }
 }
 
 export function describeConsoleError(values: RemoteValue[], stack: Stack | undefined, origin: string): PageError {
@@ -45,7 +49,7 @@ export function describeConsoleError(values: RemoteValue[], stack: Stack | undef
   // Insert every value as plain text. `%o` would put the text of an error in quotes and escape its line breaks.
   const text = format(first?.replace(/%[oOdif]/g, '%s'), ...rest)
   return {
-    kind: error ? errorKind(error) : 'console.error',
+    kind: error ? getErrorKind(error) : 'console.error',
     place: findErrorPlace(error, stack?.callFrames[0], origin),
     text,
   }
@@ -54,19 +58,20 @@ export function describeConsoleError(values: RemoteValue[], stack: Stack | undef
 const valueToText = ({ value, description, type }: RemoteValue) => String(value ?? description ?? type)
 
 /** Returns the class name of an error, or the type of another value, since a page can also throw a string. */
-const errorKind = (error: RemoteValue | undefined) => error?.className ?? error?.type ?? 'unknown'
+const getErrorKind = (error: RemoteValue | undefined) => error?.className ?? error?.type ?? 'unknown'
 
 /**
  * Returns the script, line and column where an error was created, or else where it was reported. The browser sends the
- * error's message and stack trace as one text. A message can look like a stack trace too, so only lines with an address
- * of the private origin count.
+ * error's message and stack trace as one text. A message can look like a stack trace too, so only lines with a URL of
+ * the private origin count.
  */
 function findErrorPlace(error: RemoteValue | undefined, frame: Frame | undefined, origin: string): string {
-  const stackLines = error?.description?.matchAll(/^ +at .*?(https:\/\/\S+?)(:\d+:\d+)\)?$/gm) ?? []
-  for (const [, url = '', position] of stackLines) {
-    if (url.startsWith(`${origin}/`)) return scriptPath(url) + position
+  const stackLine = /^ +at .*?(https:\/\/\S+?)(:\d+:\d+)\)?$/gm // matches the URL, and the line with the column
+  for (const [, url = '', position] of error?.description?.matchAll(stackLine) ?? []) {
+    if (url.startsWith(`${origin}/`)) return getScriptPath(url) + position
   }
-  return frame?.url ? `${scriptPath(frame.url)}:${frame.lineNumber + 1}:${frame.columnNumber + 1}` : 'unknown'
+  if (!frame?.url) return 'unknown'
+  return `${getScriptPath(frame.url)}:${frame.lineNumber + 1}:${frame.columnNumber + 1}`
 }
 
-const scriptPath = (url: string) => (URL.canParse(url) ? new URL(url).pathname.slice(1) : 'script')
+const getScriptPath = (url: string) => (URL.canParse(url) ? new URL(url).pathname.slice(1) : 'script')

@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { MessageBus } from 'dbus-next'
 
 export interface SaveDialog {
   title: string
@@ -41,44 +42,64 @@ const PORTAL_PATH = '/org/freedesktop/portal/desktop'
 const CANCELLED = 1
 type PortalResponse = [outcome: number, results: { uris?: { value: string[] } }]
 
-async function showPortalDialog({ title, button, path, filter }: SaveDialog): Promise<string | null> {
-  const { Message, Variant, sessionBus } = await import('dbus-next')
+async function showPortalDialog(dialog: SaveDialog): Promise<string | null> {
+  const { sessionBus } = await import('dbus-next')
   const bus = sessionBus()
   const busError = new Promise<never>((_, reject) => bus.on('error', reject))
-  const call = (destination: string, path: string, iface: string, member: string, signature: string, body: unknown[]) =>
-    Promise.race([busError, bus.call(new Message({ destination, path, interface: iface, member, signature, body }))])
   try {
-    await Promise.race([busError, new Promise<void>((resolve) => bus.on('connect', resolve))])
-
-    // The portal answers with a signal from a request object. The object's path is known in advance, so listen to it
-    // before calling the portal, or the signal could be missed.
-    const busName = (bus as unknown as { name: string }).name
-    const token = `orvale_${randomUUID().replaceAll('-', '')}`
-    const requestPath = `${PORTAL_PATH}/request/${busName.slice(1).replaceAll('.', '_')}/${token}`
-    const portalResponse = new Promise<PortalResponse>((resolve) => {
-      bus.on('message', ({ path, member, body }) => {
-        if (path === requestPath && member === 'Response') resolve(body as unknown as PortalResponse)
-      })
-    })
-    const matchRule = `type='signal',sender='${PORTAL}',path='${requestPath}'`
-    await call('org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'AddMatch', 's', [matchRule])
-    const options = {
-      handle_token: new Variant('s', token),
-      accept_label: new Variant('s', button),
-      current_name: new Variant('s', basename(path)),
-      current_folder: new Variant('ay', Buffer.from(`${dirname(path)}\0`)),
-      filters: new Variant('a(sa(us))', [[filter.name, [[0, `*.${filter.extension}`]]]]),
-    }
-    await call(PORTAL, PORTAL_PATH, 'org.freedesktop.portal.FileChooser', 'SaveFile', 'ssa{sv}', ['', title, options])
-
-    const [outcome, results] = await Promise.race([busError, portalResponse])
+    const [outcome, results] = await Promise.race([busError, requestPortalDialog(bus, dialog)])
     if (outcome === CANCELLED) return null
-    const address = results.uris?.value[0]
-    if (!address) throw new Error('The desktop showed no save dialog')
-    return fileURLToPath(address)
+    const fileUrl = results.uris?.value[0]
+    if (!fileUrl) throw new Error('The desktop showed no save dialog')
+    return fileURLToPath(fileUrl)
   } finally {
     bus.disconnect()
   }
+}
+
+async function requestPortalDialog(bus: MessageBus, { title, button, path, filter }: SaveDialog) {
+  const { Message, Variant } = await import('dbus-next')
+  await new Promise<void>((resolve) => bus.on('connect', resolve))
+
+  // The portal responds with a signal from a request object. The object's path is known in advance, so listen to it
+  // before calling the portal, or the signal could be missed.
+  const busName = (bus as unknown as { name: string }).name
+  const token = `orvale_${randomUUID().replaceAll('-', '')}`
+  const requestPath = `${PORTAL_PATH}/request/${busName.slice(1).replaceAll('.', '_')}/${token}`
+  const response = new Promise<PortalResponse>((resolve) => {
+    bus.on('message', ({ path, member, body }) => {
+      if (path === requestPath && member === 'Response') resolve(body as unknown as PortalResponse)
+    })
+  })
+  await bus.call(
+    new Message({
+      destination: 'org.freedesktop.DBus',
+      path: '/org/freedesktop/DBus',
+      interface: 'org.freedesktop.DBus',
+      member: 'AddMatch',
+      signature: 's',
+      body: [`type='signal',sender='${PORTAL}',path='${requestPath}'`],
+    }),
+  )
+
+  const options = {
+    handle_token: new Variant('s', token),
+    accept_label: new Variant('s', button),
+    current_name: new Variant('s', basename(path)),
+    current_folder: new Variant('ay', Buffer.from(`${dirname(path)}\0`)),
+    filters: new Variant('a(sa(us))', [[filter.name, [[0, `*.${filter.extension}`]]]]),
+  }
+  await bus.call(
+    new Message({
+      destination: PORTAL,
+      path: PORTAL_PATH,
+      interface: 'org.freedesktop.portal.FileChooser',
+      member: 'SaveFile',
+      signature: 'ssa{sv}',
+      body: ['', title, options],
+    }),
+  )
+  return response
 }
 
 function showZenityDialog({ title, path, filter }: SaveDialog): Promise<string | null> {
@@ -127,8 +148,9 @@ function showPowerShellDialog({ title, path, filter }: SaveDialog): Promise<stri
 function runDialogProgram(program: string, args: string[], env: Record<string, string> = {}): Promise<string | null> {
   return new Promise((resolve, reject) => {
     execFile(program, args, { env: { ...process.env, ...env } }, (error, output) => {
+      const wasCancelled = error?.code === 1
       if (!error) resolve(output.replace(/\r?\n$/, ''))
-      else if (error.code === 1) resolve(null)
+      else if (wasCancelled) resolve(null)
       else reject(new Error(`No save dialog could be shown. Is ${program} installed?`))
     })
   })

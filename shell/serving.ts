@@ -14,20 +14,13 @@ interface PausedRequest {
  */
 export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<AppWindow>): Promise<void> {
   const { origin } = options
-
-  cdp.on<PausedRequest>('Fetch.requestPaused', (paused) => void handleRequest(paused))
-
-  async function handleRequest({ requestId, frameId, request }: PausedRequest): Promise<void> {
+  const handleRequest = async ({ requestId, frameId, request }: PausedRequest) => {
     // The top frame of a page has the same id as its window's target. Other frames belong to no window.
     const window = [...windows].find(({ targetId }) => targetId === frameId)
-    if (request.url.startsWith(`${origin}/`)) {
-      const { status = 200, headers, body } = await getFile(new URL(request.url), window)
-      cdp.post('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: status,
-        responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-        body: Buffer.from(body.buffer, body.byteOffset, body.length).toString('base64'),
-      })
+    const isPrivate = request.url.startsWith(`${origin}/`)
+    if (isPrivate) {
+      const file = await getFile(options, new URL(request.url), window)
+      cdp.post('Fetch.fulfillRequest', { requestId, ...toResponse(file) })
     } else if (!window && options.mayOpenFrame?.(request.url)) {
       cdp.post('Fetch.continueRequest', { requestId })
     } else {
@@ -36,24 +29,35 @@ export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<A
     }
   }
 
-  async function getFile(url: URL, window: AppWindow | undefined): Promise<ServedFile> {
-    try {
-      if (url.pathname.startsWith(DOWNLOAD_PATH)) return getDownloadSlice(url.pathname, window)
-      return await options.serve(decodeURIComponent(url.pathname), url)
-    } catch {
-      return { status: 500, headers: {}, body: new Uint8Array() }
-    }
-  }
-
+  cdp.on<PausedRequest>('Fetch.requestPaused', (paused) => void handleRequest(paused))
   await cdp.send('Fetch.enable', {
     patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
   })
 }
 
+async function getFile(options: ShellOptions, url: URL, window: AppWindow | undefined): Promise<ServedFile> {
+  try {
+    if (url.pathname.startsWith(DOWNLOAD_PATH)) return getDownloadSlice(url.pathname, window)
+    return await options.serve(decodeURIComponent(url.pathname), url)
+  } catch {
+    return { status: 500, headers: {}, body: new Uint8Array() }
+  }
+}
+
+/** Returns one slice of a large response that the page fetches. */
 function getDownloadSlice(path: string, window: AppWindow | undefined): ServedFile {
   const [transfer = '', index] = path.slice(DOWNLOAD_PATH.length).split('/')
-  const body = window?.connection?.takeDownloadSlice(transfer, Number(index))
-  // Pictures of the journal must not stay behind in the browser's cache.
+  const slice = window?.connection?.takeDownloadSlice(transfer, Number(index))
+  // Images of the journal must not stay behind in the browser's cache.
   const headers = { 'cache-control': 'no-store', 'content-type': 'application/octet-stream' }
-  return body ? { headers, body } : { status: 404, headers, body: new Uint8Array() }
+  return slice ? { headers, body: slice } : { status: 404, headers, body: new Uint8Array() }
+}
+
+/** Returns the file in the format of the DevTools protocol. */
+function toResponse({ status = 200, headers, body }: ServedFile) {
+  return {
+    responseCode: status,
+    responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+    body: Buffer.from(body.buffer, body.byteOffset, body.length).toString('base64'),
+  }
 }

@@ -19,15 +19,15 @@ declare const ipc: {
 declare const __shell: ((text: string) => void) | undefined
 
 let hasFrameReachedMain = false
-const slowAnswers: ((value: string) => void)[] = []
-const picture = new Uint8Array(5 * 1024 * 1024).map((_, index) => index * 7)
+const slowResponses: ((value: string) => void)[] = []
+const largeImage = new Uint8Array(5 * 1024 * 1024).map((_, index) => index * 7)
 
 const handlers: Record<string, (window: ShellWindow, ...args: never[]) => unknown> = {
   echo: (_window, ...values) => values,
   fail: () => Promise.reject(new Error('The drawer is stuck')),
-  picture: () => ({ status: 'available', bytes: picture }),
+  image: () => ({ status: 'available', bytes: largeImage }),
   checksum: (_window, bytes: Uint8Array) => bytes.reduce((sum, byte) => (sum * 31 + byte) % 65521, 0),
-  slow: () => new Promise((resolve) => slowAnswers.push(resolve)),
+  slow: () => new Promise((resolve) => slowResponses.push(resolve)),
   hear: (window) => {
     window.send('note', 1)
     window.send('note', 2)
@@ -53,7 +53,7 @@ const { shell, userDataDir, openWindow, closeShell } = startTestShell(
       <a id=inside href="/other">other</a>`,
     '/faulty': `<script>${FAULTY_SCRIPT}</script><script>this is no script</script>`,
     '/frames': `<iframe src="/"></iframe><iframe srcdoc="<p>x"></iframe><iframe></iframe>`,
-    '/elsewhere': `<script>for (const name of ['refused', 'allowed'])
+    '/other-origin': `<script>for (const name of ['refused', 'allowed'])
       document.write('<iframe src="http://127.0.0.1:' + location.search.slice(1) + '/' + name + '"></iframe>')</script>`,
   },
   {
@@ -89,13 +89,13 @@ async function closeWindow(window: ShellWindow) {
 }
 
 test('transfers values unchanged in both directions, including bytes and undefined arguments', async () => {
-  const [there, isBytes] = await first.page.evaluate(async () => {
-    const deep = { list: [{ bytes: new Uint8Array([0, 255]) }], text: 'é "q" \u2028', $bytes: 'AA', none: null }
-    const back = (await ipc.request('echo', undefined, deep, 1)) as [undefined, typeof deep, number]
-    return [JSON.stringify(back), back[0] === undefined && back[1].list[0]?.bytes instanceof Uint8Array]
+  const [receivedJson, isBytes] = await first.page.evaluate(async () => {
+    const sent = { list: [{ bytes: new Uint8Array([0, 255]) }], text: 'é "q" \u2028', $bytes: 'AA', none: null }
+    const received = (await ipc.request('echo', undefined, sent, 1)) as [undefined, typeof sent, number]
+    return [JSON.stringify(received), received[0] === undefined && received[1].list[0]?.bytes instanceof Uint8Array]
   })
   expect(isBytes).toBe(true)
-  expect(JSON.parse(String(there))).toEqual([
+  expect(JSON.parse(String(receivedJson))).toEqual([
     null,
     { list: [{ bytes: { 0: 0, 1: 255 } }], text: 'é "q" \u2028', $bytes: 'AA', none: null },
     1,
@@ -110,7 +110,7 @@ test.each([
   expect(message).toBe(text)
 })
 
-test('delivers messages and answers in the order in which they were sent', async () => {
+test('delivers notices and responses in the order in which they were sent', async () => {
   const heard = await first.page.evaluate(async () => {
     const heard: unknown[] = []
     const stop = ipc.on('note', (n) => heard.push(n))
@@ -124,15 +124,15 @@ test('delivers messages and answers in the order in which they were sent', async
 })
 
 test('transfers large images in both directions', async () => {
-  const [out, sum] = await first.page.evaluate(async () => {
-    const { bytes } = (await ipc.request('picture')) as { bytes: Uint8Array }
+  const [isImageWhole, receivedChecksum] = await first.page.evaluate(async () => {
+    const { bytes } = (await ipc.request('image')) as { bytes: Uint8Array }
     const isWhole = bytes.length === 5 * 1024 * 1024 && bytes.every((byte, index) => byte === ((index * 7) & 255))
     const sent = ipc.request('checksum', bytes)
     bytes.fill(0) // changing the bytes after the request must not change what arrives
     return [isWhole, await sent]
   })
-  expect(out).toBe(true)
-  expect(sum).toBe(handlers.checksum?.(first.window, picture as never))
+  expect(isImageWhole).toBe(true)
+  expect(receivedChecksum).toBe(handlers.checksum?.(first.window, largeImage as never))
 })
 
 test('reports the kind, place and text of errors in a page', async () => {
@@ -152,7 +152,7 @@ test('reports the kind, place and text of errors in a page', async () => {
   await closeWindow(window)
 })
 
-test('has no page if the page could not be loaded', async () => {
+test('says that a window has no page if the page could not be loaded', async () => {
   expect(first.window.hasPage).toBe(true)
   const window = await shell.createWindow('/missing')
   await vi.waitUntil(() => !window.isLoading)
@@ -160,17 +160,17 @@ test('has no page if the page could not be loaded', async () => {
   await closeWindow(window)
 })
 
-test('does not give a reloaded page the answers to requests of the previous page', async () => {
+test('does not send a reloaded page the responses to requests of the previous page', async () => {
   const { window, page } = first
   await page.evaluate(() => void ipc.request('slow'))
-  await vi.waitUntil(() => slowAnswers.length === 1)
+  await vi.waitUntil(() => slowResponses.length === 1)
   // Playwright may notice the new page later than the shell.
   const loaded = Promise.all([nextEvent(window, 'loaded'), page.waitForEvent('load')])
   await page.evaluate('location.reload()')
   await loaded
   const answer = page.evaluate(() => ipc.request('slow'))
-  await vi.waitUntil(() => slowAnswers.length === 2)
-  for (const [index, resolve] of slowAnswers.entries()) resolve(`answer ${index}`)
+  await vi.waitUntil(() => slowResponses.length === 2)
+  for (const [index, resolve] of slowResponses.entries()) resolve(`answer ${index}`)
   expect(await answer).toBe('answer 1')
 })
 
@@ -218,11 +218,11 @@ test('loads other origins only in frames that `mayOpenFrame` allows', async () =
   const server = createServer(({ url }, response) => {
     requestedPaths.push(String(url))
     response.setHeader('content-type', 'text/html')
-    response.end('<p>Elsewhere')
+    response.end('<p>Other origin')
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
-  const { window, page } = await openWindow(`/elsewhere?${port}`)
+  const { window, page } = await openWindow(`/other-origin?${port}`)
   const allowed = () => page.frames().find((frame) => frame.url().endsWith('/allowed'))
   await expect.poll(() => allowed()?.evaluate(() => typeof ipc)).toBe('undefined')
   expect(requestedPaths).toEqual(['/allowed'])

@@ -25,12 +25,12 @@ let ownWords = new Set<string>()
 
 const tasks = {
   async setLanguages(languages: string[]): Promise<void> {
-    const next: Checker[] = []
+    const checkers: Checker[] = []
     for (const language of new Set(languages)) {
       const checker = loadedCheckers.get(language) ?? (await loadChecker(language))
-      if (checker) next.push(checker)
+      if (checker) checkers.push(checker)
     }
-    activeCheckers = next
+    activeCheckers = checkers
   },
 
   /**
@@ -48,12 +48,16 @@ const tasks = {
   /** Returns the best suggestions. The languages take turns: first the best one of each, then the second best ones. */
   suggest(word: string): string[] {
     if (word.length > MAX_WORD_LENGTH) return []
-    const lists = activeCheckers.map(({ dictionary }) => dictionary.suggest(word))
-    const ranked = lists.flatMap((list, listIndex) =>
-      list.map((text, rank) => ({ text, order: rank * lists.length + listIndex })),
-    )
-    const texts = ranked.sort((a, b) => a.order - b.order).map(({ text }) => text)
-    return [...new Set(texts)].slice(0, MAX_SUGGESTIONS)
+    const suggestionsByLanguage = activeCheckers.map(({ dictionary }) => dictionary.suggest(word))
+    const longestLength = Math.max(0, ...suggestionsByLanguage.map(({ length }) => length))
+    const ranked = new Set<string>()
+    for (let rank = 0; rank < longestLength; rank++) {
+      for (const suggestions of suggestionsByLanguage) {
+        const suggestion = suggestions[rank]
+        if (suggestion !== undefined) ranked.add(suggestion)
+      }
+    }
+    return [...ranked].slice(0, MAX_SUGGESTIONS)
   },
 
   setOwnWords(words: string[]): void {
@@ -62,12 +66,12 @@ const tasks = {
 }
 
 async function loadChecker(language: string): Promise<Checker | null> {
-  const files = loadDictionary(language)
-  if (!files) return null
+  const dictionaryFiles = loadDictionary(language)
+  if (!dictionaryFiles) return null
   library ??= loadModule()
   const { create, mountBuffer } = await library
-  const dictionary = create(mountBuffer(files.aff), mountBuffer(files.dic))
-  const checker = { dictionary, script: scriptPattern(language) }
+  const dictionary = create(mountBuffer(dictionaryFiles.aff), mountBuffer(dictionaryFiles.dic))
+  const checker = { dictionary, script: createScriptPattern(language) }
   loadedCheckers.set(language, checker)
   return checker
 }
@@ -76,9 +80,10 @@ async function loadChecker(language: string): Promise<Checker | null> {
  * Returns a pattern that matches the script of a language. For Korean, `Intl` returns "Kore", which means Hangul with
  * Chinese characters and doesn't work in a pattern. Korean words use Hangul.
  */
-function scriptPattern(language: string): RegExp {
+function createScriptPattern(language: string): RegExp {
   const { script = 'Latn' } = new Intl.Locale(language).maximize()
-  return new RegExp(`\\p{Script=${script === 'Kore' ? 'Hang' : script}}`, 'u')
+  const patternScript = script === 'Kore' ? 'Hang' : script
+  return new RegExp(`\\p{Script=${patternScript}}`, 'u')
 }
 
 /**

@@ -16,7 +16,7 @@ import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './she
 /** Name of the global function that sends text from a page to this process. The prelude hides it from other scripts. */
 export const BINDING = '__shell'
 
-/** Pages fetch answers that are too large for a message from addresses under this path of the private origin. */
+/** Pages fetch responses that are too large for a message from URLs under this path of the private origin. */
 export const DOWNLOAD_PATH = '/.shell/'
 
 /**
@@ -159,20 +159,35 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     this.#post('Input.setIgnoreInputEvents', { ignore: !this.isEnabled && !this.#dialogs.hasOpenDialog })
   }
 
-  #listenToBrowser(): void {
-    const on = <Event>(method: string, listener: (event: Event) => void) =>
-      this.#cdp.on<Event>(method, listener, this.sessionId)
-    // The page's top frame has the same id as the window's target.
-    const onTopFrame = (method: string, listener: () => void) =>
-      on<{ frameId: string }>(method, ({ frameId }) => frameId === this.targetId && listener())
+  #on<Event>(method: string, listener: (event: Event) => void): void {
+    this.#cdp.on<Event>(method, listener, this.sessionId)
+  }
 
-    on<ContextCreated>('Runtime.executionContextCreated', ({ context }) => {
-      if (!context.auxData.isDefault || context.auxData.frameId !== this.targetId) return
+  #listenToBrowser(): void {
+    this.#listenToScripts()
+    this.#listenToLoading()
+    this.#on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') this.#handleUnload()
+    })
+    this.#on('Inspector.targetCrashed', () => {
+      this.isCrashed = true
+      this.isLoading = false
+      this.#disconnectPage()
+      this.emit('crashed')
+    })
+    // The prelude already blocks and reports new windows. This event only comes for those that it misses.
+    this.#on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
+  }
+
+  #listenToScripts(): void {
+    this.#on<ContextCreated>('Runtime.executionContextCreated', ({ context }) => {
+      const isPageContext = context.auxData.isDefault && this.#isTopFrame(context.auxData.frameId)
+      if (!isPageContext) return
       this.#disconnectPage()
       this.#canUnload = false
       if (context.origin === this.#options.origin) this.#pageContextId = context.id
     })
-    on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
+    this.#on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
       if (executionContextId !== this.#pageContextId) return
       const [receiver] = args
       // The prelude uses `console.debug` to hand over the function that receives our messages.
@@ -181,64 +196,66 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
       if (type === 'error') this.emit('page-error', describeConsoleError(args, stackTrace, this.#options.origin))
       this.#releaseValues(...args)
     })
-    on<ExceptionThrown>('Runtime.exceptionThrown', (thrown) => {
-      if (thrown.exceptionDetails.executionContextId === this.#pageContextId)
+    this.#on<ExceptionThrown>('Runtime.exceptionThrown', (thrown) => {
+      const { executionContextId, exception } = thrown.exceptionDetails
+      if (executionContextId === this.#pageContextId) {
         this.emit('page-error', describeException(thrown, this.#options.origin))
-      this.#releaseValues(thrown.exceptionDetails.exception)
+      }
+      this.#releaseValues(exception)
     })
-    on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
-      if (name === BINDING && executionContextId === this.#pageContextId && this.connection)
-        this.#receive(this.connection, payload)
+    this.#on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
+      const isFromPage = name === BINDING && executionContextId === this.#pageContextId
+      if (isFromPage && this.connection) this.#receive(this.connection, payload)
     })
+  }
 
-    onTopFrame('Page.frameStartedLoading', () => {
-      this.isLoading = true
+  #listenToLoading(): void {
+    this.#on<FrameEvent>('Page.frameStartedLoading', ({ frameId }) => {
+      if (this.#isTopFrame(frameId)) this.isLoading = true
     })
     // Also happens after a blocked navigation, when no page loads.
-    onTopFrame('Page.frameStoppedLoading', () => {
-      this.isLoading = false
+    this.#on<FrameEvent>('Page.frameStoppedLoading', ({ frameId }) => {
+      if (this.#isTopFrame(frameId)) this.isLoading = false
     })
-    on('Page.loadEventFired', () => {
+    this.#on('Page.loadEventFired', () => {
       this.isLoading = false
       this.emit('loaded')
     })
-    on<FrameNavigated>('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === this.targetId) this.url = frame.url + (frame.urlFragment ?? '')
+    this.#on<FrameNavigated>('Page.frameNavigated', ({ frame }) => {
+      if (this.#isTopFrame(frame.id)) this.url = frame.url + (frame.urlFragment ?? '')
     })
-    on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === this.targetId) this.url = url
+    this.#on<FrameEvent & { url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (this.#isTopFrame(frameId)) this.url = url
     })
+  }
 
-    on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return
-      this.#post('Page.handleJavaScriptDialog', { accept: this.#canUnload })
-      // If the page is already loading, the user chose "Reload" in the browser's title bar menu and doesn't want to
-      // close the window. The reload was refused above, which keeps text that isn't saved yet.
-      if (this.isLoading) return
-      if (!this.#canUnload) this.#requestClose()
-    })
-    on('Inspector.targetCrashed', () => {
-      this.isCrashed = true
-      this.isLoading = false
-      this.#disconnectPage()
-      this.emit('crashed')
-    })
-    // The prelude already blocks and reports new windows. This event only comes for those that it misses.
-    on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
+  /** The page's top frame has the same id as the window's target. */
+  #isTopFrame(frameId: string): boolean {
+    return frameId === this.targetId
+  }
+
+  /** Called when the browser asks whether the page may be closed or reloaded. */
+  #handleUnload(): void {
+    this.#post('Page.handleJavaScriptDialog', { accept: this.#canUnload })
+    // If the page is already loading, the user chose "Reload" in the browser's title bar menu and doesn't want to close
+    // the window. The reload was refused above, which keeps text that isn't saved yet.
+    if (!this.isLoading && !this.#canUnload) this.#requestClose()
   }
 
   /** Releases logged values. Otherwise the page would keep them in memory for ever. */
   #releaseValues(...logged: (RemoteValue | undefined)[]): void {
-    for (const value of logged) if (value?.objectId) this.#post('Runtime.releaseObject', { objectId: value.objectId })
+    for (const value of logged) {
+      if (value?.objectId) this.#post('Runtime.releaseObject', { objectId: value.objectId })
+    }
   }
 
   #requestClose(): void {
-    let prevented = false
+    let isPrevented = false
     const preventDefault = () => {
-      prevented = true
+      isPrevented = true
     }
     this.emit('close', { preventDefault })
-    if (!prevented) this.destroy()
+    if (!isPrevented) this.destroy()
   }
 
   /** `objectId` is the handle of the function in the page that receives our messages. */
@@ -352,6 +369,10 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   #updateStateInBackground(): void {
     this.#updateState().catch(() => {}) // the window has closed
   }
+}
+
+interface FrameEvent {
+  frameId: string
 }
 
 interface ContextCreated {

@@ -35,33 +35,18 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
   options: WorkerOptions,
 ): WorkerProcess<ToWorker, FromWorker> {
   const file = findWorkerFile(program)
+  const loaderArgs = file.endsWith('.ts') ? ['--import', getTypeScriptLoader()] : []
   const child = fork(file, {
     serialization: 'advanced',
     env: { ...process.env, ...options.env },
-    execArgv: [`--title=${options.name}`, ...(file.endsWith('.ts') ? ['--import', typeScriptLoader()] : [])],
-    stdio: ['ignore', ...outputStreams(options), 'ipc'],
+    execArgv: [`--title=${options.name}`, ...loaderArgs],
+    stdio: ['ignore', ...getOutputStreams(options), 'ipc'],
   })
   if (options.output !== 'drop') forwardOutput(child)
 
   const exitListeners: ((code: number | null) => void)[] = []
-  // Node.js may emit "exit" before it has read the last messages of the process. "disconnect" comes after the last
-  // message. So wait for both events before calling the exit listeners.
-  let exit: { code: number | null } | undefined
-  const announceExit = () => {
-    if (exit && !child.connected) for (const listener of exitListeners.splice(0)) listener(exit.code)
-  }
-  child.on('disconnect', announceExit)
-  child.on('exit', (code) => {
-    exit = { code }
-    announceExit()
-  })
-  child.on('error', () => {
-    // If the process could not be started, there is no "exit" event. After other errors (a failed `send` or `kill`),
-    // "exit" still follows.
-    if (child.pid !== undefined) return
-    exit = { code: null }
-    if (child.connected) child.disconnect()
-    else announceExit()
+  handleEnd(child, (code) => {
+    for (const listener of exitListeners) listener(code)
   })
 
   return {
@@ -77,7 +62,37 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
   }
 }
 
-function outputStreams({ output }: WorkerOptions): ('pipe' | 'ignore')[] {
+/**
+ * Calls the listener once, when the process has ended and its last message has been read. Passes the exit code, or null
+ * if the process was killed or could not be started.
+ */
+function handleEnd(child: ChildProcess, listener: (code: number | null) => void): void {
+  // Node.js may emit "exit" before it has read the last messages of the process. "disconnect" comes after the last
+  // message. So wait for both events.
+  let exit: { code: number | null } | undefined
+  let isAnnounced = false
+  const announceEnd = () => {
+    if (!exit || child.connected || isAnnounced) return
+    isAnnounced = true
+    listener(exit.code)
+  }
+  child.on('disconnect', announceEnd)
+  child.on('exit', (code) => {
+    exit = { code }
+    announceEnd()
+  })
+  child.on('error', () => {
+    // If the process could not be started, there is no "exit" event. After other errors (a failed `send` or `kill`),
+    // "exit" still follows.
+    const wasStarted = child.pid !== undefined
+    if (wasStarted) return
+    exit = { code: null }
+    if (child.connected) child.disconnect()
+    else announceEnd()
+  })
+}
+
+function getOutputStreams({ output }: WorkerOptions): ('pipe' | 'ignore')[] {
   return output === 'drop' ? ['ignore', 'ignore'] : ['pipe', 'pipe']
 }
 
@@ -101,6 +116,6 @@ function findWorkerFile(program: string): string {
 }
 
 /** Only tests and development run a worker from its source. */
-function typeScriptLoader(): string {
+function getTypeScriptLoader(): string {
   return pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href
 }

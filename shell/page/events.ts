@@ -6,25 +6,22 @@ export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
-  addEventListener(
-    type,
-    (event) => {
-      let done = false
-      const callListener = () => {
-        // The option `once` would not be enough. A stopped event never gets here, so the listener would stay, and keep
-        // the elements of a closed dialog in memory.
-        removeEventListener(type, callListener)
-        if (!done) listener(event)
-        done = true
+  const addForThisEvent = (event: WindowEventMap[Type]) => {
+    let wasCalled = false
+    const callListener = () => {
+      // The option `once` would not be enough. If the event is stopped, it never reaches the window, so the listener
+      // would stay and keep the elements of a closed dialog in memory.
+      removeEventListener(type, callListener)
+      if (!wasCalled) listener(event)
+      wasCalled = true
+    }
+    addEventListener(type, callListener)
+    for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+      event[stop] = () => {
+        Event.prototype[stop].call(event)
+        callListener()
       }
-      addEventListener(type, callListener)
-      for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
-        event[stop] = () => {
-          Event.prototype[stop].call(event)
-          callListener()
-        }
-      }
-    },
-    true,
-  )
+    }
+  }
+  addEventListener(type, addForThisEvent, true) // runs before the listeners of the page
 }

@@ -5,17 +5,13 @@ type SendToShell = MainConnection['sendToShell']
 
 /** Keeps the page on the private origin, blocks new windows, and makes the browser ask before it closes the page. */
 export function guardNavigation(origin: string, sendToShell: SendToShell): void {
-  // Preventing `beforeunload` makes the browser ask before it closes the page. The shell answers that question itself
-  // and emits the window's "close" event. A navigation within the private origin doesn't close the window.
   let isNavigating = false
-  addEventListener('beforeunload', (event) => {
-    if (!isNavigating) event.preventDefault()
-  })
   navigation.addEventListener('navigate', (event) => {
-    if (event.destination.sameDocument) return
-    if (!event.destination.url.startsWith(`${origin}/`)) {
+    const { destination } = event
+    if (destination.sameDocument) return
+    if (!destination.url.startsWith(`${origin}/`)) {
       event.preventDefault()
-      sendToShell('navigation-blocked', event.destination.url)
+      sendToShell('navigation-blocked', destination.url)
     } else if (event.downloadRequest === null) {
       isNavigating = true
       // The page may stay after all. Then the browser must ask again before it closes the page.
@@ -24,42 +20,71 @@ export function guardNavigation(origin: string, sendToShell: SendToShell): void 
       }, 1000)
     }
   })
+  // Preventing `beforeunload` makes the browser ask before it closes the page. The shell answers that question itself
+  // and emits the window's "close" event. A navigation within the private origin doesn't close the window.
+  addEventListener('beforeunload', (event) => {
+    if (!isNavigating) event.preventDefault()
+  })
+  blockNewWindows(sendToShell)
+}
 
-  // Block new windows here, before they appear for a moment. The main process closes those that this misses.
+/**
+ * Blocks new windows before they appear for a moment, and reports their URLs. The main process closes those that this
+ * misses.
+ */
+function blockNewWindows(sendToShell: SendToShell): void {
   const reportBlockedWindow = (url: string) => sendToShell('open-blocked', new URL(url, location.href).href)
   window.open = (url) => {
     if (url) reportBlockedWindow(String(url))
     return null
   }
-  const onClick = (event: MouseEvent) => {
+  const handleClick = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '')
-    if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.hasAttribute('download')) return
-    // The browser doesn't open links in editable text. The editor opens them itself, unless the click selects text.
-    if (event.button === 0 && link.isContentEditable) return
-    const opensNewWindow = event.ctrlKey || event.metaKey || event.shiftKey || (link.target && link.target !== '_self')
-    if (event.button !== 1 && !(event.button === 0 && opensNewWindow)) return
+    if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || !opensNewWindow(link, event)) return
     event.preventDefault()
     reportBlockedWindow(link.href)
   }
-  addEventListener('click', onClick)
-  addEventListener('auxclick', onClick)
+  addEventListener('click', handleClick)
+  addEventListener('auxclick', handleClick)
+}
+
+/** Whether the browser opens a new window when the user clicks the link like this. */
+function opensNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
+  const isMainButton = event.button === 0
+  const isMiddleButton = event.button === 1
+  if (link.hasAttribute('download')) return false
+  // The browser doesn't open links in editable text. The editor opens them itself, unless the click selects text.
+  if (isMainButton && link.isContentEditable) return false
+  const hasOtherTarget = link.target !== '' && link.target !== '_self'
+  const isForNewWindow = event.ctrlKey || event.metaKey || event.shiftKey || hasOtherTarget
+  return isMiddleButton || (isMainButton && isForNewWindow)
 }
 
 /** Blocks the browser's own shortcuts (new tab, print, history, inspector …). */
 export function guardShortcuts(dev: boolean, sendToShell: SendToShell): void {
   addLastListener('keydown', (event) => {
-    const key = shortcutKey(event)
-    // On a Mac, shortcuts use Command. Control and Option move the cursor in a text.
-    const mod = (event.metaKey || (event.ctrlKey && !isMac)) && !event.altKey
-    if (dev && (key === 'f12' || (mod && event.shiftKey && key === 'i'))) return
-    if (dev && (key === 'f5' || (mod && key === 'r'))) {
+    const key = getShortcutKey(event)
+    const hasCommandKey = isCommandKeyPressed(event)
+    const opensInspector = key === 'f12' || (hasCommandKey && event.shiftKey && key === 'i')
+    const reloads = key === 'f5' || (hasCommandKey && key === 'r')
+    if (dev && opensInspector) return
+    if (dev && reloads) {
       event.preventDefault()
       sendToShell('reload')
-    } else if (mod && key === 'q') {
+    } else if (hasCommandKey && key === 'q') {
       event.preventDefault()
       sendToShell('quit')
-    } else if (isBrowserShortcut(event, key, mod)) event.preventDefault()
+    } else if (isBrowserShortcut(event, key)) {
+      event.preventDefault()
+    }
   })
+}
+
+const isMac = navigator.platform.startsWith('Mac')
+
+/** On a Mac, shortcuts use Command. Control and Option move the cursor in a text. */
+function isCommandKeyPressed({ metaKey, ctrlKey, altKey }: KeyboardEvent): boolean {
+  return (metaKey || (ctrlKey && !isMac)) && !altKey
 }
 
 const LAST_LATIN_LETTER = '\u024f'
@@ -68,20 +93,22 @@ const LAST_LATIN_LETTER = '\u024f'
  * Returns the pressed key in lower case. A key that types a letter of another alphabet counts as the Latin letter at
  * the same place of the keyboard, as it does for the browser: Control+С copies on a Russian keyboard.
  */
-function shortcutKey({ key, code }: KeyboardEvent): string {
+function getShortcutKey({ key, code }: KeyboardEvent): string {
   const latinLetter = /^Key(.)$/.exec(code)?.[1]
-  return (key > LAST_LATIN_LETTER && latinLetter ? latinLetter : key).toLowerCase()
+  const isOtherAlphabet = key > LAST_LATIN_LETTER
+  return (isOtherAlphabet && latinLetter ? latinLetter : key).toLowerCase()
 }
 
-const isMac = navigator.platform.startsWith('Mac')
-
-function isBrowserShortcut(event: KeyboardEvent, key: string, mod: boolean): boolean {
+function isBrowserShortcut(event: KeyboardEvent, key: string): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event
   if (key === 'f11') return false // enters and leaves full screen
-  if (/^f\d+$/.test(key) || (key === 'escape' && event.shiftKey)) return true
-  if (event.altKey && !event.ctrlKey && !event.metaKey) return !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key)
-  if (!mod) return false
+  if (/^f\d+$/.test(key) || (key === 'escape' && shiftKey)) return true
+  const hasOnlyAltKey = altKey && !ctrlKey && !metaKey
+  if (hasOnlyAltKey) return !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key)
+  if (!isCommandKeyPressed(event)) return false
   if ('+-=_0'.includes(key)) return false // zoom
   // Allow select all, copy, paste, cut, undo and redo; with Shift, allow redo and paste without formatting.
-  if (key.length === 1) return !(event.shiftKey ? 'zv' : 'acvxzy').includes(key)
-  return key === 'tab' || (event.shiftKey && key === 'delete')
+  const allowedLetters = shiftKey ? 'zv' : 'acvxzy'
+  if (key.length === 1) return !allowedLetters.includes(key)
+  return key === 'tab' || (shiftKey && key === 'delete')
 }

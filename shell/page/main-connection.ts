@@ -30,30 +30,83 @@ export function connectToMain(write: (text: string) => void): MainConnection {
   // Keep these functions, because the page's scripts may replace them later.
   const { stringify, parse } = JSON
   const { fetch } = globalThis
-  const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
-  const listeners = new Map<string, Set<Listener>>()
-  const shellListeners = new Map<string, Set<Listener>>()
+  const noticeListeners = new ListenerMap()
+  const shellListeners = new ListenerMap()
+  const pendingRequests = new Map<number, PendingRequest>()
   let lastId = 0
 
+  /** Returns a promise if large bytes have to be sent first. */
   const sendMessage = (kind: Kind, id: number, channel: string, args: unknown[]): void | Promise<void> => {
     const { values, extracted } = extractNonJson(args)
     const writeMessage = (placeholders: Placeholder[]) =>
       write(stringify([kind, id, channel, values, placeholders] satisfies Message))
-    if (extracted.every(isInline)) writeMessage(extracted.map(toInlinePlaceholder))
-    else return uploadBytes(write, extracted).then(writeMessage)
+    if (!extracted.every(isInline)) return uploadBytes(write, extracted).then(writeMessage)
+    writeMessage(extracted.map(toInlinePlaceholder))
   }
 
-  const addListener = (map: Map<string, Set<Listener>>, channel: string, listener: Listener) => {
+  const request = (channel: string, ...args: unknown[]) =>
+    new Promise<unknown>((resolve, reject) => {
+      lastId += 1
+      const id = lastId
+      const upload = sendMessage('request', id, channel, args)
+      pendingRequests.set(id, { resolve, reject })
+      upload?.catch((error) => {
+        pendingRequests.delete(id)
+        reject(error)
+      })
+    })
+
+  const handleMessage = ([kind, id, channel, values]: Message) => {
+    if (kind === 'notice') return noticeListeners.call(channel, values)
+    if (kind === 'shell') return shellListeners.call(channel, values)
+    const pendingRequest = pendingRequests.get(id)
+    pendingRequests.delete(id)
+    if (kind === 'result') pendingRequest?.resolve(values[0])
+    else pendingRequest?.reject(new Error(String(values[0])))
+  }
+
+  return {
+    ipc: {
+      request,
+      send: (channel, ...args) => void sendMessage('send', 0, channel, args),
+      on: (channel, listener) => noticeListeners.add(channel, listener),
+    },
+    sendToShell: (name, ...args) => void sendMessage('shell', 0, name, args),
+    onShellMessage: (name, listener) => void shellListeners.add(name, listener),
+    receive(text) {
+      const message: Message = parse(text)
+      const [, id] = message
+      const download = restoreBytes(message, fetch)
+      if (!download) return handleMessage(message)
+      download.then(
+        () => handleMessage(message),
+        () => handleMessage(['error', id, '', ['The answer did not arrive whole'], []]),
+      )
+    },
+  }
+}
+
+interface PendingRequest {
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
+/** The listeners of each channel. */
+class ListenerMap {
+  readonly #listeners = new Map<string, Set<Listener>>()
+
+  /** Returns a function that removes the listener. */
+  add(channel: string, listener: Listener): () => void {
     const registration: Listener = (...args) => listener(...args) // the same listener can be registered twice
-    const set = map.get(channel) ?? new Set()
-    map.set(channel, set.add(registration))
+    const channelListeners = this.#listeners.get(channel) ?? new Set()
+    this.#listeners.set(channel, channelListeners.add(registration))
     return () => {
-      set.delete(registration)
+      channelListeners.delete(registration)
     }
   }
 
-  const callListeners = (map: Map<string, Set<Listener>>, channel: string, args: unknown[]) => {
-    for (const listener of [...(map.get(channel) ?? [])]) {
+  call(channel: string, args: unknown[]): void {
+    for (const listener of [...(this.#listeners.get(channel) ?? [])]) {
       try {
         listener(...args)
       } catch (error) {
@@ -61,50 +114,21 @@ export function connectToMain(write: (text: string) => void): MainConnection {
       }
     }
   }
+}
 
-  const deliver = ([kind, id, channel, values]: Message) => {
-    if (kind === 'notice') return callListeners(listeners, channel, values)
-    if (kind === 'shell') return callListeners(shellListeners, channel, values)
-    const request = pendingRequests.get(id)
-    pendingRequests.delete(id)
-    if (kind === 'result') request?.resolve(values[0])
-    else request?.reject(new Error(String(values[0])))
+/** Puts the bytes back into a message. Returns a promise if large bytes have to be fetched first. */
+function restoreBytes(message: Message, fetch: typeof globalThis.fetch): Promise<unknown> | undefined {
+  const [, , , values, placeholders] = message
+  const downloads: Promise<void>[] = []
+  for (const placeholder of placeholders) {
+    const { path, base64, transfer } = placeholder
+    if (transfer !== undefined) {
+      downloads.push(downloadBytes(fetch, placeholder).then((bytes) => restoreValue(values, path, bytes)))
+    } else {
+      restoreValue(values, path, base64 === undefined ? undefined : Uint8Array.fromBase64(base64))
+    }
   }
-
-  return {
-    ipc: {
-      request: (channel, ...args) =>
-        new Promise((resolve, reject) => {
-          const id = ++lastId
-          const sent = sendMessage('request', id, channel, args)
-          pendingRequests.set(id, { resolve, reject })
-          sent?.catch((error) => {
-            pendingRequests.delete(id)
-            reject(error)
-          })
-        }),
-      send: (channel, ...args) => void sendMessage('send', 0, channel, args),
-      on: (channel, listener) => addListener(listeners, channel, listener),
-    },
-    sendToShell: (name, ...args) => void sendMessage('shell', 0, name, args),
-    onShellMessage: (name, listener) => void addListener(shellListeners, name, listener),
-    receive(text) {
-      const message: Message = parse(text)
-      const [, id, , values, placeholders] = message
-      const downloads = placeholders.filter(({ transfer }) => transfer !== undefined)
-      for (const { path, base64, transfer } of placeholders) {
-        if (transfer === undefined)
-          restoreValue(values, path, base64 === undefined ? undefined : Uint8Array.fromBase64(base64))
-      }
-      if (downloads.length === 0) return deliver(message)
-      Promise.all(
-        downloads.map(async (download) => restoreValue(values, download.path, await downloadBytes(fetch, download))),
-      ).then(
-        () => deliver(message),
-        () => deliver(['error', id, '', ['The answer did not arrive whole'], []]),
-      )
-    },
-  }
+  return downloads.length > 0 ? Promise.all(downloads) : undefined
 }
 
 const isInline = ({ bytes }: ExtractedValue) => !bytes || bytes.length <= MAX_INLINE_BYTES
@@ -112,32 +136,31 @@ const isInline = ({ bytes }: ExtractedValue) => !bytes || bytes.length <= MAX_IN
 const toInlinePlaceholder = ({ path, bytes }: ExtractedValue): Placeholder =>
   bytes ? { path, base64: bytes.toBase64() } : { path }
 
-/**
- * Sends large bytes in slices, before the message to which they belong. Between two slices, the page can draw and
- * handle input.
- */
+/** Sends large bytes before the message to which they belong. Returns the placeholders for the message. */
 async function uploadBytes(write: (text: string) => void, extracted: ExtractedValue[]): Promise<Placeholder[]> {
   // Copy the bytes, because the caller may change them before they are sent.
   const copies = extracted.map((item) => (isInline(item) ? item : { ...item, bytes: item.bytes?.slice() }))
   const placeholders: Placeholder[] = []
   for (const item of copies) {
     const { path, bytes } = item
-    if (!bytes || isInline(item)) {
-      placeholders.push(toInlinePlaceholder(item))
-      continue
-    }
-    const transfer = crypto.randomUUID()
-    for (let from = 0; from < bytes.length; from += SLICE_BYTES) {
-      const slice = bytes.subarray(from, from + SLICE_BYTES).toBase64()
-      write(`${transfer} ${bytes.length} ${from} ${slice}`)
-      await scheduler.postTask(() => {})
-    }
-    placeholders.push({ path, transfer, length: bytes.length })
+    if (!bytes || isInline(item)) placeholders.push(toInlinePlaceholder(item))
+    else placeholders.push({ path, transfer: await uploadInSlices(write, bytes), length: bytes.length })
   }
   return placeholders
 }
 
-/** Fetches the large bytes of an answer from their one-time address. */
+/** Returns the id under which the bytes were sent. */
+async function uploadInSlices(write: (text: string) => void, bytes: Uint8Array): Promise<string> {
+  const transfer = crypto.randomUUID()
+  for (let offset = 0; offset < bytes.length; offset += SLICE_BYTES) {
+    const slice = bytes.subarray(offset, offset + SLICE_BYTES).toBase64()
+    write(`${transfer} ${bytes.length} ${offset} ${slice}`)
+    await scheduler.postTask(() => {}) // lets the page draw and handle input
+  }
+  return transfer
+}
+
+/** Fetches the large bytes of a response from their one-time URL. */
 async function downloadBytes(
   fetch: typeof globalThis.fetch,
   { transfer, length = 0 }: Placeholder,

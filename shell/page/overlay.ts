@@ -27,40 +27,45 @@ const STYLE = `
   @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
 `
 
+interface Point {
+  x: number
+  y: number
+}
+
 /** Draws the message boxes and menus that the main process asks for, and sends back the index of the chosen button. */
 export function handleDialogRequests({ onShellMessage, sendToShell }: MainConnection): void {
-  const open = new Map<number, OpenDialog>()
-  const pointer = { x: 0, y: 0 }
+  const openDialogs = new Map<number, OpenDialog>()
+  let pointer: Point = { x: 0, y: 0 }
   for (const type of ['pointerdown', 'contextmenu'] as const) {
-    addEventListener(type, ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }), true)
+    const rememberPointer = ({ clientX, clientY }: MouseEvent) => {
+      pointer = { x: clientX, y: clientY }
+    }
+    addEventListener(type, rememberPointer, true)
   }
 
   onShellMessage('show-dialog', (id, content) => {
-    const drawn = drawDialog(content as PageDialog, pointer, (choice) => {
-      open.delete(id as number)
+    const dialog = drawDialog(content as PageDialog, pointer, (choice) => {
+      openDialogs.delete(id as number)
       sendToShell('dialog-answered', id, choice)
     })
-    open.set(id as number, drawn)
+    openDialogs.set(id as number, dialog)
     sendToShell('dialog-shown', id)
   })
   onShellMessage('remove-dialog', (id) => {
-    open.get(id as number)?.host.remove()
-    open.delete(id as number)
+    openDialogs.get(id as number)?.host.remove()
+    openDialogs.delete(id as number)
   })
 
   // Hide key presses from the page's listeners while a dialog is open. The keys' default actions (Tab, Enter, Escape)
   // still work.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
-    addEventListener(
-      type,
-      (event) => {
-        const top = [...open.values()].at(-1)
-        if (!top) return
-        if (type === 'keydown') moveFocus(top, event)
-        event.stopImmediatePropagation()
-      },
-      true,
-    )
+    const handleKey = (event: KeyboardEvent) => {
+      const topDialog = [...openDialogs.values()].at(-1)
+      if (!topDialog) return
+      if (type === 'keydown') moveFocusWithKey(topDialog, event)
+      event.stopImmediatePropagation()
+    }
+    addEventListener(type, handleKey, true)
   }
 }
 
@@ -69,36 +74,12 @@ interface OpenDialog {
   buttons: HTMLButtonElement[]
 }
 
-function drawDialog(
-  content: PageDialog,
-  pointer: { x: number; y: number },
-  onChoice: (choice: number) => void,
-): OpenDialog {
+function drawDialog(content: PageDialog, pointer: Point, onChoice: (choice: number) => void): OpenDialog {
   const isMenu = content.kind === 'menu'
-  const host = document.createElement('div')
-  host.style.display = 'contents' // takes no place in the page's layout
-  const root = host.attachShadow({ mode: 'open' })
-  const style = new CSSStyleSheet()
-  style.replaceSync(STYLE)
-  root.adoptedStyleSheets = [style]
-
-  const add = <Tag extends keyof HTMLElementTagNameMap>(parent: ParentNode, tag: Tag, className = '', text = '') => {
-    const element = document.createElement(tag)
-    element.className = className
-    element.textContent = text
-    parent.append(element)
-    return element
-  }
-  const dialog = add(root, 'dialog', content.kind)
+  const { host, root } = createHost()
+  const dialog = appendElement(root, 'dialog', content.kind)
   dialog.role = isMenu ? 'menu' : 'alertdialog'
-  if (content.message) {
-    add(dialog, 'h2', '', content.message)
-    dialog.ariaLabel = content.message
-  }
-  if (content.detail) {
-    add(dialog, 'p', '', content.detail).id = 'detail'
-    dialog.setAttribute('aria-describedby', 'detail')
-  }
+  addTexts(dialog, content)
 
   const closeDialog = (choice: number) => {
     if (!host.isConnected) return
@@ -106,17 +87,7 @@ function drawDialog(
     host.remove()
     onChoice(choice)
   }
-  const row = add(dialog, 'div', 'buttons')
-  const buttons = content.buttons.map((label, index) => {
-    const isAction = !isMenu && index !== content.cancelButton && index === content.buttons.length - 1
-    const button = add(row, 'button', isAction ? 'action' : '', label)
-    if (isMenu) {
-      button.role = 'menuitem'
-      button.addEventListener('pointermove', () => button.focus())
-    }
-    button.addEventListener('click', () => closeDialog(index))
-    return button
-  })
+  const buttons = addButtons(dialog, content, closeDialog)
   dialog.addEventListener('close', () => closeDialog(content.cancelButton))
   dialog.addEventListener('contextmenu', (event) => event.preventDefault())
 
@@ -125,28 +96,90 @@ function drawDialog(
   // focus away from it.
   if (isMenu) dialog.setAttribute('closedby', 'any')
   dialog.showModal()
-  if (isMenu) placeMenu(dialog, pointer)
+  if (isMenu) moveMenuToPointer(dialog, pointer)
   buttons[content.defaultButton]?.focus()
   return { host, buttons }
 }
 
-function placeMenu(dialog: HTMLDialogElement, { x, y }: { x: number; y: number }): void {
-  const { offsetWidth: width, offsetHeight: height } = dialog
-  const left = Math.max(4, Math.min(x, innerWidth - width - 4))
-  const top = y + height + 4 > innerHeight ? Math.max(4, y - height) : y
-  dialog.style.inset = `${top}px auto auto ${left}px`
+/** Creates an element whose content isn't affected by the page's styles. */
+function createHost(): { host: HTMLElement; root: ShadowRoot } {
+  const host = document.createElement('div')
+  host.style.display = 'contents' // takes no place in the page's layout
+  const root = host.attachShadow({ mode: 'open' })
+  const style = new CSSStyleSheet()
+  style.replaceSync(STYLE)
+  root.adoptedStyleSheets = [style]
+  return { host, root }
 }
 
-function moveFocus({ buttons }: OpenDialog, event: KeyboardEvent): void {
+function addTexts(dialog: HTMLDialogElement, { message, detail }: PageDialog): void {
+  if (message) {
+    appendElement(dialog, 'h2', '', message)
+    dialog.ariaLabel = message
+  }
+  if (detail) {
+    appendElement(dialog, 'p', '', detail).id = 'detail'
+    dialog.setAttribute('aria-describedby', 'detail')
+  }
+}
+
+function addButtons(
+  dialog: HTMLDialogElement,
+  { kind, buttons, cancelButton }: PageDialog,
+  onChoice: (choice: number) => void,
+): HTMLButtonElement[] {
+  const row = appendElement(dialog, 'div', 'buttons')
+  return buttons.map((label, index) => {
+    const isLast = index === buttons.length - 1
+    const isAction = kind === 'box' && isLast && index !== cancelButton
+    const button = appendElement(row, 'button', isAction ? 'action' : '', label)
+    if (kind === 'menu') {
+      button.role = 'menuitem'
+      button.addEventListener('pointermove', () => button.focus())
+    }
+    button.addEventListener('click', () => onChoice(index))
+    return button
+  })
+}
+
+function appendElement<Tag extends keyof HTMLElementTagNameMap>(
+  parent: ParentNode,
+  tag: Tag,
+  className = '',
+  text = '',
+): HTMLElementTagNameMap[Tag] {
+  const element = document.createElement(tag)
+  element.className = className
+  element.textContent = text
+  parent.append(element)
+  return element
+}
+
+/** Distance in pixels that a menu keeps from the edges of the window. */
+const MENU_MARGIN = 4
+
+/** Opens the menu below the pointer, or above it if there is too little space. */
+function moveMenuToPointer(menu: HTMLDialogElement, { x, y }: Point): void {
+  const { offsetWidth: width, offsetHeight: height } = menu
+  const rightmost = innerWidth - width - MENU_MARGIN
+  const left = Math.max(MENU_MARGIN, Math.min(x, rightmost))
+  const fitsBelow = y + height + MENU_MARGIN <= innerHeight
+  const top = fitsBelow ? y : Math.max(MENU_MARGIN, y - height)
+  menu.style.inset = `${top}px auto auto ${left}px`
+}
+
+function moveFocusWithKey({ buttons }: OpenDialog, event: KeyboardEvent): void {
   const focused = buttons.findIndex((button) => button.matches(':focus'))
-  const nextByKey: Record<string, number> = {
+  const targets: Record<string, number> = {
     ArrowDown: focused + 1,
     ArrowRight: focused + 1,
     ArrowUp: focused - 1,
     ArrowLeft: focused - 1,
+    Home: 0,
+    End: -1,
   }
-  const next = event.key === 'Home' ? 0 : event.key === 'End' ? -1 : nextByKey[event.key]
-  if (next === undefined) return
+  const target = targets[event.key]
+  if (target === undefined) return
   event.preventDefault()
-  buttons.at(next % buttons.length)?.focus() // -1 is the last button
+  buttons.at(target % buttons.length)?.focus() // -1 is the last button
 }

@@ -13,90 +13,116 @@ const MAX_CHECKED_WORDS = 20_000
  * Underlines misspelled words in editable text. Uses CSS highlights, which don't change the editor's document. Checks
  * only visible text, and only while the page is idle.
  */
-export function underlineMisspelledWords({ onShellMessage, sendToShell }: MainConnection): void {
-  const checkedWords = new Map<string, boolean>() // the words checked so far, and whether they are misspelled
-  const highlight = new Highlight()
-  let isScheduled = false
-  let requestedWords: string[] = []
-  let isTyping = false
-  let isWordUnfinished = false
-
-  const schedule = () => {
-    if (isScheduled) return
-    isScheduled = true
-    setTimeout(() => requestIdleCallback(updateHighlight, { timeout: 2000 }), 300)
-  }
-
-  const updateHighlight = () => {
-    isScheduled = false
-    isWordUnfinished = false
-    const positions = findVisibleWords()
-    highlight.clear()
-    for (const position of positions) {
-      if (!checkedWords.get(position.word.text)) continue
-      // Don't underline a word while the user is still typing it.
-      if (isTyping && endsAtCaret(position)) isWordUnfinished = true
-      else highlight.add(createRange(position))
-    }
-    if (requestedWords.length > 0) return
-    if (checkedWords.size > MAX_CHECKED_WORDS) checkedWords.clear()
-    const unknown = new Set(positions.map(({ word }) => word.text).filter((word) => !checkedWords.has(word)))
-    requestedWords = [...unknown].slice(0, MAX_WORDS_PER_REQUEST)
-    if (requestedWords.length > 0) sendToShell('check-words', requestedWords)
-  }
-
-  onShellMessage('words-checked', (misspelled) => {
-    for (const word of requestedWords) checkedWords.set(word, (misspelled as string[]).includes(word))
-    requestedWords = []
-    requestIdleCallback(updateHighlight, { timeout: 2000 })
-  })
-  onShellMessage('recheck-words', () => {
-    checkedWords.clear()
-    schedule()
-  })
-
-  CSS.highlights.set(HIGHLIGHT, highlight)
+export function underlineMisspelledWords(connection: MainConnection): void {
   const style = new CSSStyleSheet()
   style.replaceSync(STYLE)
   document.adoptedStyleSheets.push(style)
 
-  new MutationObserver(schedule).observe(document, {
+  const underliner = new WordUnderliner(connection)
+  const updateSoon = () => underliner.updateSoon()
+  new MutationObserver(updateSoon).observe(document, {
     subtree: true,
     childList: true,
     characterData: true,
     attributeFilter: ['contenteditable', 'spellcheck'],
   })
-  addEventListener('scroll', schedule, { capture: true, passive: true })
-  addEventListener('resize', schedule)
-  addEventListener('input', () => {
-    isTyping = true
-  })
+  addEventListener('scroll', updateSoon, { capture: true, passive: true })
+  addEventListener('resize', updateSoon)
+  addEventListener('input', () => underliner.handleTyping())
   for (const type of ['keydown', 'pointerdown', 'focusout'] as const) {
-    addEventListener(
-      type,
-      () => {
-        isTyping = false
-        if (isWordUnfinished) schedule()
-      },
-      true,
-    )
+    addEventListener(type, () => underliner.handleTypingEnd(), true)
   }
 }
 
-/** Tells the shell which word was right-clicked, and replaces that word if the shell asks for it. */
+class WordUnderliner {
+  readonly #sendToShell: MainConnection['sendToShell']
+  readonly #highlight = new Highlight()
+  /** The words checked so far, and whether they are misspelled. */
+  readonly #checkedWords = new Map<string, boolean>()
+  /** The words that the shell is checking now. */
+  #requestedWords: string[] = []
+  #isUpdateScheduled = false
+  #isTyping = false
+  /** Whether a misspelled word isn't underlined because the user is still typing it. */
+  #isWordUnfinished = false
+
+  constructor({ onShellMessage, sendToShell }: MainConnection) {
+    this.#sendToShell = sendToShell
+    CSS.highlights.set(HIGHLIGHT, this.#highlight)
+    onShellMessage('words-checked', (misspelled) => this.#handleCheckedWords(misspelled as string[]))
+    onShellMessage('recheck-words', () => {
+      this.#checkedWords.clear()
+      this.updateSoon()
+    })
+  }
+
+  updateSoon(): void {
+    if (this.#isUpdateScheduled) return
+    this.#isUpdateScheduled = true
+    setTimeout(() => this.#updateWhenIdle(), 300)
+  }
+
+  handleTyping(): void {
+    this.#isTyping = true
+  }
+
+  handleTypingEnd(): void {
+    this.#isTyping = false
+    if (this.#isWordUnfinished) this.updateSoon()
+  }
+
+  #updateWhenIdle(): void {
+    requestIdleCallback(() => this.#update(), { timeout: 2000 })
+  }
+
+  #update(): void {
+    this.#isUpdateScheduled = false
+    const positions = findVisibleWords()
+    this.#underline(positions)
+    if (this.#requestedWords.length === 0) this.#checkNewWords(positions)
+  }
+
+  #underline(positions: WordPosition[]): void {
+    this.#highlight.clear()
+    this.#isWordUnfinished = false
+    for (const position of positions) {
+      const isMisspelled = this.#checkedWords.get(position.word.text)
+      if (!isMisspelled) continue
+      const isUnfinished = this.#isTyping && endsAtCaret(position)
+      if (isUnfinished) this.#isWordUnfinished = true
+      else this.#highlight.add(createRange(position))
+    }
+  }
+
+  #checkNewWords(positions: WordPosition[]): void {
+    if (this.#checkedWords.size > MAX_CHECKED_WORDS) this.#checkedWords.clear()
+    const newWords = new Set<string>()
+    for (const { word } of positions) if (!this.#checkedWords.has(word.text)) newWords.add(word.text)
+    this.#requestedWords = [...newWords].slice(0, MAX_WORDS_PER_REQUEST)
+    if (this.#requestedWords.length > 0) this.#sendToShell('check-words', this.#requestedWords)
+  }
+
+  #handleCheckedWords(misspelledWords: string[]): void {
+    for (const word of this.#requestedWords) this.#checkedWords.set(word, misspelledWords.includes(word))
+    this.#requestedWords = []
+    this.#updateWhenIdle()
+  }
+}
+
+/** Notifies the shell which word was right-clicked, and replaces that word if the shell asks for it. */
 export function handleClickedWords({ onShellMessage, sendToShell }: MainConnection, dev: boolean): void {
-  let select: (() => boolean) | undefined
+  let selectClickedWord: (() => boolean) | undefined
   addLastListener('contextmenu', (event) => {
     // Suppress the browser's own menu. Developers can open it with Shift, because it contains "Inspect".
     if (!dev || !event.shiftKey) event.preventDefault()
     const clicked = findClickedWord(event)
     if (!clicked) return
-    select = clicked.select
+    selectClickedWord = clicked.select
     sendToShell('word-clicked', clicked.word, event.clientX, event.clientY)
   })
   onShellMessage('replace-word', (text) => {
-    // Only insert the text if the word is still there and selected. Otherwise it would end up at the cursor.
-    if (select?.()) document.execCommand('insertText', false, String(text))
+    // If the word has been removed, nothing is selected, and the text would be inserted at the cursor.
+    if (selectClickedWord?.()) document.execCommand('insertText', false, String(text))
   })
 }
 
@@ -108,23 +134,33 @@ interface WordPosition {
 function findVisibleWords(): WordPosition[] {
   const positions: WordPosition[] = []
   for (const root of document.querySelectorAll<HTMLElement>('[contenteditable]')) {
-    if (root.parentElement?.isContentEditable) continue
-    const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
-      node instanceof HTMLElement && !shouldCheck(node) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
-    )
-    if (!shouldCheck(root)) continue
-    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      if (node instanceof Text) for (const word of findWords(node.data)) positions.push({ node, word })
+    const isNested = root.parentElement?.isContentEditable
+    if (isNested || !shouldCheck(root)) continue
+    for (const node of findCheckedTexts(root)) {
+      for (const word of findWords(node.data)) positions.push({ node, word })
     }
   }
   return positions
 }
 
+/** Returns the text nodes of all elements that should be checked. */
+function findCheckedTexts(root: HTMLElement): Text[] {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
+    const isSkipped = node instanceof HTMLElement && !shouldCheck(node)
+    return isSkipped ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
+  })
+  const texts: Text[] = []
+  while (walker.nextNode()) if (walker.currentNode instanceof Text) texts.push(walker.currentNode)
+  return texts
+}
+
+/** Whether the element is visible and its text should be checked. */
 function shouldCheck(element: HTMLElement): boolean {
   if (!element.isContentEditable || !element.spellcheck) return false
   const { top, bottom, left, right } = element.getBoundingClientRect()
   const hasNoBox = top === bottom && left === right // its children may still be visible
-  return hasNoBox || (bottom > 0 && top < innerHeight && right > 0 && left < innerWidth)
+  const isInWindow = bottom > 0 && top < innerHeight && right > 0 && left < innerWidth
+  return hasNoBox || isInWindow
 }
 
 function endsAtCaret({ node, word }: WordPosition): boolean {
@@ -140,28 +176,37 @@ function createRange({ node, word }: WordPosition): Range {
   return range
 }
 
-function findClickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; select(): boolean } | undefined {
+interface ClickedWord {
+  word: string
+  /** Selects the word. Returns false if it is no longer in the text. */
+  select(): boolean
+}
+
+function findClickedWord({ clientX: x, clientY: y }: MouseEvent): ClickedWord | undefined {
   const caret = document.caretPositionFromPoint(x, y)
-  const node = caret?.offsetNode
+  if (!caret) return undefined
+  const { offsetNode: node, offset } = caret
   if (node instanceof HTMLTextAreaElement && !node.readOnly && !node.disabled) {
-    const word = findWordAt(node.value, caret?.offset ?? 0)
+    const word = findWordAt(node.value, offset)
     return word && { word: word.text, select: () => selectInField(node, word) }
   }
-  if (!(node instanceof Text) || !node.parentElement?.isContentEditable) return
-  const word = findWordAt(node.data, caret?.offset ?? 0)
-  if (!word) return
+  if (!(node instanceof Text) || !node.parentElement?.isContentEditable) return undefined
+  const word = findWordAt(node.data, offset)
+  if (!word) return undefined
+  // The caret is also placed in a word if the click was beside it. Ignore such clicks.
   const range = createRange({ node, word })
-  const isHit = [...range.getClientRects()].some(
-    (box) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom,
-  )
+  const isHit = [...range.getClientRects()].some((box) => containsPoint(box, x, y))
   return isHit ? { word: word.text, select: () => selectInText(range, word.text) } : undefined
 }
 
-/** Selects the word. Returns false if it is no longer there. */
+const containsPoint = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
+  x >= left && x <= right && y >= top && y <= bottom
+
 function selectInField(field: HTMLTextAreaElement, { text, start }: Word): boolean {
-  if (field.value.slice(start, start + text.length) !== text) return false
+  const end = start + text.length
+  if (field.value.slice(start, end) !== text) return false
   field.focus({ preventScroll: true })
-  field.setSelectionRange(start, start + text.length)
+  field.setSelectionRange(start, end)
   return true
 }
 

@@ -3,7 +3,7 @@ const SCRIPTS_WITHOUT_SPACES = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'K
 const LETTER = `(?!${SCRIPTS_WITHOUT_SPACES.map((script) => `\\p{Script=${script}}`).join('|')})[\\p{L}\\p{M}]`
 const WORD = new RegExp(`(?:${LETTER})+(?:['’](?:${LETTER})+)*`, 'gu')
 
-/** Matches addresses, file names and anything with digits. These aren't checked. */
+/** Matches URLs, email addresses, file names and anything with digits. These aren't checked. */
 const UNCHECKED_TEXT = /[@/\\_\d]|\p{L}\.\p{L}/u
 
 export interface Word {
@@ -13,15 +13,16 @@ export interface Word {
 
 export function findWords(text: string): Word[] {
   const words: Word[] = []
-  for (const chunk of text.matchAll(/\S+/g)) {
-    if (UNCHECKED_TEXT.test(chunk[0])) continue
-    for (const match of chunk[0].matchAll(WORD)) {
-      if (match[0].length > 1) words.push({ text: match[0], start: chunk.index + match.index })
+  for (const { 0: chunk, index: chunkStart } of text.matchAll(/\S+/g)) {
+    if (UNCHECKED_TEXT.test(chunk)) continue
+    for (const { 0: word, index } of chunk.matchAll(WORD)) {
+      if (word.length > 1) words.push({ text: word, start: chunkStart + index })
     }
   }
   return words
 }
 
-export function findWordAt(text: string, offset: number): Word | undefined {
-  return findWords(text).find((word) => word.start <= offset && offset <= word.start + word.text.length)
+/** Returns the word that contains or touches this position. */
+export function findWordAt(text: string, position: number): Word | undefined {
+  return findWords(text).find(({ text: word, start }) => start <= position && position <= start + word.length)
 }
