@@ -150,7 +150,7 @@ describe('replaceText', () => {
 })
 
 describe('pasted images', () => {
-  test('are added even if others fail, whose message can still be read while the user types', async () => {
+  test('are added even if others fail, and the error stays visible while the user types', async () => {
     await page.clock.install()
     await openAndType([paragraph('words')])
     await page.clock.pauseAt(Date.now() + 60_000)
@@ -176,29 +176,34 @@ describe('pasted images', () => {
   const journalImage = { 'text/html': `<img src="${IMAGE_URL}" alt="own">` }
   const dataUrl = 'data:image/x-png;base64,iVBORw0KGgo='
   test.each<[string, Clipboard, string[], string[]]>([
-    ['of an unsupported type', { files: [{ name: 'a.gif', type: 'image/gif' }] }, ['words'], [unsupported]],
-    ['that are only given by their URL', { text: webImage }, ['words'], [unsupported]],
-    ['copied from an entry keep their URL', { text: journalImage }, ['words', '[own]', ''], []],
     [
-      'beside other files',
+      'are refused if their type is not supported',
+      { files: [{ name: 'a.gif', type: 'image/gif' }] },
+      ['words'],
+      [unsupported],
+    ],
+    ['are refused if only their URL was copied', { text: webImage }, ['words'], [unsupported]],
+    ['keep their URL if they were copied from an entry', { text: journalImage }, ['words', '[own]', ''], []],
+    [
+      'are added without the other files',
       { files: [pngFile('a'), { name: 'IMG_2', type: '' }, { name: 'a.pdf', type: 'application/pdf' }] },
       ['words', '[a]'],
       ['2 of 3 files could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
     ],
     [
-      'embedded in a web page, each once',
+      'are added once if a web page contains them twice',
       { text: { 'text/html': `<img src="${dataUrl}"><img src="${dataUrl}"><img src="${dataUrl}%">` } },
       ['words', expect.stringMatching(/^\[pasted-image-\d+-1\.png\]$/)],
       ['1 of 2 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
     ],
     [
-      'that only show the copied text',
+      'are ignored if they only show the copied text',
       { files: [pngFile('cells')], text: { 'text/html': '<b>cells</b>' } },
       ['wordscells'],
       [],
     ],
     [
-      'that are other files',
+      'are refused if they are other files',
       { files: [{ name: 'a.pdf', type: 'application/pdf' }] },
       ['words'],
       ['Use a JPEG, PNG, or WebP image.'],

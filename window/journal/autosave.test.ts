@@ -44,11 +44,11 @@ class FakeJournal implements Journal {
   }
 
   /** Replaces the text as if another device had changed it. */
-  writeElsewhere(words: string): Entry {
+  writeOnOtherDevice(words: string): Entry {
     return this.#write({ content: JSON.stringify([paragraph(words)]) })
   }
 
-  addElsewhere(words: string): void {
+  addOnOtherDevice(words: string): void {
     this.#write({ content: JSON.stringify([...JSON.parse(this.entry?.content ?? '[]'), paragraph(words)]) })
   }
 
@@ -246,7 +246,7 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
       store.errorMessage = 'disk full'
       page.type('one')
       await advanceTime(900)
-      day.receiveEntry(store.writeElsewhere('theirs'))
+      day.receiveEntry(store.writeOnOtherDevice('theirs'))
       expect(page.words).toBe('one')
       store.errorMessage = null
       page.type('two')
@@ -258,7 +258,7 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
     async ({ store, day, page }) => {
       page.type('one')
       await advanceTime(900)
-      day.receiveEntry(store.writeElsewhere('theirs'))
+      day.receiveEntry(store.writeOnOtherDevice('theirs'))
       await advanceTime(20)
       page.type('two')
     },
@@ -272,8 +272,8 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
       for (const letter of 'abcdefgh') {
         page.type(letter)
         await advanceTime(700)
-        if (letter === 'c') store.addElsewhere('theirs')
-        if (letter === 'e') store.addElsewhere('more')
+        if (letter === 'c') store.addOnOtherDevice('theirs')
+        if (letter === 'e') store.addOnOtherDevice('more')
       }
     },
     'one a b c d e f g h theirs more',
@@ -295,7 +295,7 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
   [
     'receiving an outdated entry after a save',
     async ({ store, day, page }) => {
-      const before = store.writeElsewhere('before')
+      const before = store.writeOnOtherDevice('before')
       day.receiveEntry(before)
       await advanceTime(20)
       page.type('one')
@@ -348,7 +348,7 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
       page.type('one')
       const finished = day.finish()
       await advanceTime(7) // the text is saved, but the entry isn't finished yet
-      store.addElsewhere('two')
+      store.addOnOtherDevice('two')
       await Promise.all([finished, advanceTime(50)])
       expect(store.entry?.is_finished).toBe(true)
       expect(page.words).toBe('one two')
@@ -629,7 +629,7 @@ test.each(['[{', '{"pages":[]}'])(
   'never overwrites a stored text that can not be read, such as %s',
   async (content) => {
     const store = new FakeJournal()
-    store.writeElsewhere('whole')
+    store.writeOnOtherDevice('whole')
     const validEntry = store.entry as Entry
     const { day, page } = openDay(Object.assign(new FakeJournal(), { entry: { ...validEntry, content } }))
     expect(day.state.isUnreadable).toBe(true)

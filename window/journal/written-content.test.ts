@@ -6,12 +6,12 @@ const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
 
 test.each([
   ['nothing', [], false],
-  ['blanks', [paragraph(text(' \n'))], false],
+  ['spaces', [paragraph(text(' \n'))], false],
   ['images and empty paragraphs', [{ type: 'image', props: {} }, paragraph()], false],
-  ['words under an image', [{ type: 'image', props: {}, children: [paragraph(text('here'))] }], true],
+  ['words under an image', [{ type: 'image', props: {}, children: [paragraph(text('Rain'))] }], true],
   ['an empty heading', [{ type: 'heading', content: [] }], true],
-  ['only a link', [paragraph({ type: 'link', content: [text('here')] })], true],
-  ['words under an empty paragraph', [{ ...paragraph(), children: [paragraph(text('here'))] }], true],
+  ['only a link', [paragraph({ type: 'link', content: [text('Rain')] })], true],
+  ['words under an empty paragraph', [{ ...paragraph(), children: [paragraph(text('Rain'))] }], true],
 ])('%s: %j has written content: %s', (_case, blocks, isWritten) => {
   expect(hasWrittenContent(blocks)).toBe(isWritten)
 })
