@@ -1,5 +1,6 @@
 /**
- * Runs the local AI service in its own process, as `./orvale start` does. So its work doesn't count as the program's.
+ * Runs the local AI service in its own process, as `./orvale start` does. Otherwise, its work would slow down what is
+ * measured.
  */
 
 import { fork } from 'node:child_process'

@@ -4,17 +4,13 @@ import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from '#services/ai/transport.
 import { configureLogger } from '#services/logging/logger.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { EMPTY_RESPONSE_MARKER, startAiService } from './ai-service.ts'
-import { type Measurement, measureAsync, median, medianTime } from './measurement.ts'
+import { type Measurement, measureAsync, medianTime } from './measurement.ts'
 
-export async function measure(): Promise<Measurement[]> {
+export async function measureAiRequests(): Promise<Measurement[]> {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
   const service = await startAiService()
   try {
-    return [
-      ...measureFittingRequests(),
-      ...(await measureRequests(service.url)),
-      ...(await measureDecisions(service.url)),
-    ]
+    return [...measureFitting(), ...(await measureSending(service.url)), await measureDecisions(service.url)]
   } finally {
     service.stop()
   }
@@ -28,24 +24,20 @@ const createImagePart = (bytes: number) => ({
   image_url: { url: `data:image/jpeg;base64,${Buffer.alloc(bytes, 'picture').toString('base64')}` },
 })
 
-function measureFittingRequests(): Measurement[] {
-  const fit = (model: string, body: string) =>
-    medianTime(() => fitTinfoilRequestBody({ path: TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS, model, body }), { runs: 5 })
+/** Measures how long it takes to check the length of a request, and to shorten it if it is too long for the model. */
+function measureFitting(): Measurement[] {
+  const path = TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS
+  const shortChat = createChatBody(createTextPart(5e5))
+  const longChat = createChatBody(createTextPart(1e6), createTextPart(1e6))
+  const fitShortChat = () => fitTinfoilRequestBody({ path, model: 'deepseek-v4-1-flash', body: shortChat })
+  const fitLongChat = () => fitTinfoilRequestBody({ path, model: 'kimi-k3-1-pro', body: longChat })
   return [
-    {
-      what: 'check whether a chat of 500 KB fits',
-      ms: fit('deepseek-v4-1-flash', createChatBody(createTextPart(5e5))),
-      budget: 5,
-    },
-    {
-      what: 'shorten a chat of 2 MB',
-      ms: fit('kimi-k3-1-pro', createChatBody(createTextPart(1e6), createTextPart(1e6))),
-      budget: 3000,
-    },
+    { what: 'check whether a chat of 500 KB fits', ms: medianTime(fitShortChat, { runs: 5 }), budget: 5 },
+    { what: 'shorten a chat of 2 MB', ms: medianTime(fitLongChat, { runs: 5 }), budget: 3000 },
   ]
 }
 
-async function measureRequests(proxyUrl: string): Promise<Measurement[]> {
+async function measureSending(proxyUrl: string): Promise<Measurement[]> {
   const measurements: Measurement[] = []
   for (const [what, content, budget, blockedBudget] of [
     ['20 KB', createTextPart(2e4), 15, 50],
@@ -54,29 +46,22 @@ async function measureRequests(proxyUrl: string): Promise<Measurement[]> {
     ['an image of 5 MiB', createImagePart(5 * 2 ** 20), 1000, 130],
   ] as const) {
     const body = createChatBody(createTextPart(0), { type: 'text', text: EMPTY_RESPONSE_MARKER }, content)
-    const runs: { ms: number; blockedMs: number }[] = []
-    for (let run = 0; run < 41; run += 1) {
-      runs.push(
-        await measureAsync(async () => {
-          const model = 'deepseek-v4-1-flash'
-          const path = TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS
-          const response = await postToTinfoilProxy({ path, model, body, accessToken: 'any', proxyUrl })
-          await response.text()
-        }),
-      )
-    }
-    measurements.push({ what: `send ${what} and get the response`, ms: median(runs.map(({ ms }) => ms)), budget })
-    measurements.push({
-      what: '  blocks the main process for',
-      ms: median(runs.map(({ blockedMs }) => blockedMs)),
-      budget: blockedBudget,
-    })
+    const { ms, blockedMs } = await measureAsync(() => sendChat(body, proxyUrl), { runs: 41 })
+    measurements.push({ what: `send ${what} and get the response`, ms, budget })
+    measurements.push({ what: '  blocks the main process for', ms: blockedMs, budget: blockedBudget })
   }
   return measurements
 }
 
-/** Measures the longest and most frequent request of the analysis: which of these threads a moment is about. */
-async function measureDecisions(proxyUrl: string): Promise<Measurement[]> {
+async function sendChat(body: string, proxyUrl: string): Promise<void> {
+  const path = TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS
+  const model = 'deepseek-v4-1-flash'
+  const response = await postToTinfoilProxy({ path, model, body, accessToken: 'any', proxyUrl })
+  await response.text()
+}
+
+/** Measures the longest and most frequent request of the analysis. It asks which of 64 threads a moment is about. */
+async function measureDecisions(proxyUrl: string): Promise<Measurement> {
   const existing_threads = Array.from({ length: 64 }, (_, index) => ({
     id: `thread-${index}`,
     name: `Friend ${index}`,
@@ -90,10 +75,7 @@ async function measureDecisions(proxyUrl: string): Promise<Measurement[]> {
     type: 'predicate' as const,
     instructions: `Does the moment refer to the thread ${id}?`,
   }))
-  const runs: number[] = []
-  for (let run = 0; run < 15; run += 1) {
-    const options = { model: 'decision-small', accessToken: 'any', proxyUrl } as const
-    runs.push((await measureAsync(() => evaluateDecisions(input, questions, options))).ms)
-  }
-  return [{ what: 'decide about 64 threads', ms: median(runs), budget: 50 }]
+  const options = { model: 'decision-small', accessToken: 'any', proxyUrl } as const
+  const { ms } = await measureAsync(() => evaluateDecisions(input, questions, options), { runs: 15 })
+  return { what: 'decide about 64 threads', ms, budget: 50 }
 }

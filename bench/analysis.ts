@@ -9,7 +9,7 @@ import { getAnalysisThreadContext } from '#main/db-ops/thread-catalog.ts'
 import { findDueThreadProfiles, readThreadProfileSource } from '#main/db-ops/thread-profiles.ts'
 import { type Measurement, medianTime } from './measurement.ts'
 
-export function measure(): Measurement[] {
+export function measureAnalysis(): Measurement[] {
   const close = openTenYearJournal()
   try {
     return [...measureAfterSave(), ...measureDuringAnalysis()]
@@ -18,53 +18,43 @@ export function measure(): Measurement[] {
   }
 }
 
+/** Measures what the program checks after each save. */
 function measureAfterSave(): Measurement[] {
-  const anyJob = () => true
+  const acceptAnyJob = () => true
+  const findMoment = () => void findDerivedJob('enrichment', acceptAnyJob)
+  const findImage = () => void findDerivedJob('image', acceptAnyJob)
   return [
-    {
-      what: 'check for moments to enrich',
-      ms: medianTime(() => void findDerivedJob('enrichment', anyJob)),
-      budget: 0.5,
-    },
-    { what: 'check for images to match', ms: medianTime(() => void findDerivedJob('image', anyJob)), budget: 0.5 },
+    { what: 'check for moments to enrich', ms: medianTime(findMoment), budget: 0.5 },
+    { what: 'check for images to match', ms: medianTime(findImage), budget: 0.5 },
   ]
 }
 
 function measureDuringAnalysis(): Measurement[] {
   const catalog = getAnalysisThreadContext()
-  outlineCatalog(catalog)
-  const days = getDatabase()
-    .prepare<[], string>('select entry_date from entries order by entry_date desc limit 42')
-    .pluck()
-    .all()
-  const [longestThreadId = ''] = getDatabase()
-    .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc limit 1')
-    .pluck()
-    .all()
+  outlineCatalog(catalog) // not counted: the first call is slower
+  const lastDays = listIds('select entry_date from entries order by entry_date desc limit 42')
+  const [longestThreadId = ''] = listIds(
+    'select thread_id from relations group by thread_id order by count(*) desc limit 1',
+  )
   const extractedDays = createExtractedDays()
   // Make a thread need a new profile. Correcting a day has the same effect.
   getDatabase().prepare('update threads set summary = null where id = ?').run(longestThreadId)
+
+  const budget = 50
+  const chooseBatch = () => void selectDiscoveryBatch(extractedDays, catalog, false)
+  const readThread = () => void readThreadProfileSource(longestThreadId)
+  const readStatus = () => void getEntrySchedulingInfos(lastDays)
   return [
-    { what: 'read the thread catalog', ms: medianTime(() => void getAnalysisThreadContext()), budget: 50 },
+    { what: 'read the thread catalog', ms: medianTime(getAnalysisThreadContext), budget },
     { what: 'count the tokens of the thread catalog', ms: medianTime(() => void outlineCatalog(catalog)), budget: 5 },
-    {
-      what: 'choose a batch for thread discovery',
-      ms: medianTime(() => void selectDiscoveryBatch(extractedDays, catalog, false)),
-      budget: 50,
-    },
-    { what: 'find threads that need a new profile', ms: medianTime(() => void findDueThreadProfiles()), budget: 50 },
-    {
-      what: 'read a long thread for its profile',
-      ms: medianTime(() => void readThreadProfileSource(longestThreadId)),
-      budget: 50,
-    },
-    {
-      what: 'read the analysis status of six weeks',
-      ms: medianTime(() => void getEntrySchedulingInfos(days)),
-      budget: 50,
-    },
+    { what: 'choose a batch for thread discovery', ms: medianTime(chooseBatch), budget },
+    { what: 'find threads that need a new profile', ms: medianTime(findDueThreadProfiles), budget },
+    { what: 'read a long thread for its profile', ms: medianTime(readThread), budget },
+    { what: 'read the analysis status of six weeks', ms: medianTime(readStatus), budget },
   ]
 }
+
+const listIds = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
 
 /** Returns ten days in the state after their moments have been extracted. */
 function createExtractedDays(): AnalysisCheckpoint[] {

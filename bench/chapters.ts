@@ -13,7 +13,7 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { startAiService } from './ai-service.ts'
 import { type Measurement, measureAsync, median, medianTime } from './measurement.ts'
 
-export async function measure(): Promise<Measurement[]> {
+export async function measureChapters(): Promise<Measurement[]> {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
   const close = openTenYearJournal()
   try {
@@ -43,14 +43,16 @@ function measureReading(months: SynthesisPeriod[]): Measurement[] {
   ]
 }
 
-function measureChoosing([latest]: SynthesisPeriod[]): Measurement[] {
-  const measureChoice = () => medianTime(() => findMonthToWrite([], []))
-  const month = latest as SynthesisPeriod
-  const timeWithoutMissingMonths = measureChoice()
+/** Measures how the program chooses the next month to write a chapter about. Deletes all chapters. */
+function measureChoosing([latestMonth]: SynthesisPeriod[]): Measurement[] {
+  const month = latestMonth as SynthesisPeriod
+  const findMonth = () => findMonthToWrite([], [])
+  const timeWithAllChapters = medianTime(findMonth)
   getDatabase().exec('delete from syntheses')
+  const timeWithoutChapters = medianTime(findMonth)
   return [
-    { what: 'check for months without a chapter', ms: timeWithoutMissingMonths, budget: 10 },
-    { what: 'choose the next month to write', ms: measureChoice(), budget: 10 },
+    { what: 'check for months without a chapter', ms: timeWithAllChapters, budget: 10 },
+    { what: 'choose the next month to write', ms: timeWithoutChapters, budget: 10 },
     { what: 'read the state of a month without a chapter', ms: medianTime(() => getSynthesisState(month)), budget: 1 },
     { what: 'read the moments for a new chapter', ms: medianTime(() => readMonthSources(month)), budget: 20 },
   ]

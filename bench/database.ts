@@ -12,7 +12,7 @@ import { getDbPath } from '#main/paths.ts'
 import { countUnsyncedByTable } from '#main/sync/sync-store.ts'
 import { type Measurement, medianTime } from './measurement.ts'
 
-export function measure(): Measurement[] {
+export function measureDatabase(): Measurement[] {
   const close = openTenYearJournal()
   try {
     return [measureMigrations(), measureOpening(), measureUnsyncedCount()]
@@ -21,6 +21,7 @@ export function measure(): Measurement[] {
   }
 }
 
+/** Measures all migrations on an empty file. The baseline is the time of their SQL statements alone. */
 function measureMigrations(): Measurement {
   const folder = mkdtempSync(join(tmpdir(), 'orvale-bench-'))
   let fileCount = 0
@@ -28,35 +29,29 @@ function measureMigrations(): Measurement {
   const openEmptyFile = () => {
     connection = openEncryptedDatabase(join(folder, String(fileCount++)), testDatabaseKeyHex())
   }
-  const ms = medianTime(() => runMigrations(connection, MIGRATIONS), { before: openEmptyFile })
   const statements = MIGRATIONS.flatMap((migration) => migration.statements)
-  const baseline = medianTime(
-    () => connection.transaction(() => statements.forEach((sql) => void connection.exec(sql)))(),
-    {
-      before: openEmptyFile,
-    },
-  )
+  const runStatements = () => {
+    connection.transaction(() => {
+      for (const sql of statements) connection.exec(sql)
+    })()
+  }
+  const ms = medianTime(() => runMigrations(connection, MIGRATIONS), { before: openEmptyFile })
+  const baseline = medianTime(runStatements, { before: openEmptyFile })
   rmSync(folder, { recursive: true })
   return { what: 'migrate an empty file', ms, budget: 150, baseline }
 }
 
+/** Measures opening the journal. The baseline is the time to open its file. */
 function measureOpening(): Measurement {
+  const openFile = () => openEncryptedDatabase(getDbPath(), testDatabaseKeyHex(), { readonly: true }).close()
   const ms = medianTime(initDatabase, { before: closeDatabase })
-  const baseline = medianTime(() =>
-    openEncryptedDatabase(getDbPath(), testDatabaseKeyHex(), { readonly: true }).close(),
-  )
-  return { what: 'open and migrate at unlock', ms, budget: 100, baseline }
+  return { what: 'open and migrate at unlock', ms, budget: 100, baseline: medianTime(openFile) }
 }
 
+/** Measures counting the unsynced rows. The baseline is a prepared statement that does the same. */
 function measureUnsyncedCount(): Measurement {
-  const counts = SYNCED_TABLES.map(
-    (table) => `(select count(*) from ${table} where sync_status in ('dirty', 'syncing'))`,
-  )
-  const countRows = getDatabase().prepare(`select ${counts.join(', ')}`)
-  return {
-    what: 'count unsynced rows',
-    ms: medianTime(countUnsyncedByTable),
-    budget: 1,
-    baseline: medianTime(() => countRows.get()),
-  }
+  const countTable = (table: string) => `(select count(*) from ${table} where sync_status in ('dirty', 'syncing'))`
+  const statement = getDatabase().prepare(`select ${SYNCED_TABLES.map(countTable).join(', ')}`)
+  const baseline = medianTime(() => statement.get())
+  return { what: 'count unsynced rows', ms: medianTime(countUnsyncedByTable), budget: 1, baseline }
 }

@@ -1,68 +1,74 @@
+import type { Page } from 'playwright-core'
 import { startBuiltPage } from '#dev/built-page.ts'
-import { type Measurement, median } from './measurement.ts'
+import { type Measurement, median, medianOfRuns } from './measurement.ts'
+import { WAIT_FOR_DRAWN_FRAME } from './page-timing.ts'
 
 const SENTENCE = 'From the ridge the valley was full of mist to the brim, like a bath somebody forgot. '
-const WORDS = SENTENCE.trim().split(' ').length
+const WORDS_PER_SENTENCE = SENTENCE.trim().split(' ').length
 
 /** Returns the blocks of a long entry: paragraphs of about fifty words, with images between them. */
-function createEntry(words: number, images: number) {
-  const count = Math.round(words / WORDS / 3)
-  const paragraphs = Array.from({ length: count }, () => ({ type: 'paragraph', content: SENTENCE.repeat(3) }))
-  return paragraphs.flatMap((paragraph, index) =>
-    images > 0 && index % Math.ceil(count / images) === 0
-      ? [paragraph, { type: 'image', props: { name: `${index}.jpg`, url: `orvale-attachment:${crypto.randomUUID()}` } }]
-      : [paragraph],
-  )
+function createEntry(wordCount: number, imageCount: number): object[] {
+  const paragraphCount = Math.round(wordCount / WORDS_PER_SENTENCE / 3)
+  const paragraphsPerImage = Math.ceil(paragraphCount / imageCount)
+  const blocks: object[] = []
+  for (let index = 0; index < paragraphCount; index++) {
+    blocks.push({ type: 'paragraph', content: SENTENCE.repeat(3) })
+    if (index % paragraphsPerImage === 0) blocks.push(createImage(`${index}.jpg`))
+  }
+  return blocks
+}
+
+function createImage(name: string) {
+  return { type: 'image', props: { name, url: `orvale-attachment:${crypto.randomUUID()}` } }
 }
 
 /** Measures the editor in the page. Each time ends when the browser has drawn the result. */
-export async function measure(): Promise<Measurement[]> {
-  const { open: openPage, close } = await startBuiltPage('testing/editor.html')
+export async function measureEditor(): Promise<Measurement[]> {
+  const { open, close } = await startBuiltPage('testing/editor.html')
   try {
-    const page = await openPage()
+    const page = await open()
     await page.locator('.bn-editor').waitFor()
-    await page.evaluate(`globalThis.painted = () => new Promise((resolve) => {
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel()
-        port1.onmessage = () => resolve(performance.now())
-        port2.postMessage(null)
-      })
-    })`)
+    await page.evaluate(`globalThis.waitForDrawnFrame = ${WAIT_FOR_DRAWN_FRAME}`)
 
-    const measureOpening = (day: object[]) =>
-      page.evaluate<number>(`(async () => {
-        await painted()
-        const start = performance.now()
-        journalEditor.show(${JSON.stringify(day)})
-        while (!document.querySelector('.bn-block-outer')?.textContent) await painted()
-        return (await painted()) - start
-      })()`)
-
-    await measureOpening(createEntry(1000, 2))
-    const openingTimes: number[] = []
-    for (let run = 0; run < 5; run++) openingTimes.push(await measureOpening(createEntry(1000, 2)))
-
-    await measureOpening(createEntry(10_000, 20))
-    await page.waitForTimeout(1000)
-    await page.locator('.bn-inline-content').nth(100).click()
-    await page.evaluate(`{
-      globalThis.keystrokes = []
-      document.addEventListener('keydown', async () => {
-        const start = performance.now()
-        keystrokes.push((await painted()) - start)
-      }, true)
-    }`)
-    for (let letter = 0; letter < 60; letter++) {
-      await page.keyboard.press('abcde '[letter % 6] as string)
-      await page.waitForTimeout(30)
-    }
-    const keystrokes = await page.evaluate<number[]>('keystrokes')
+    await showEntry(page, createEntry(1000, 2)) // not counted: the first time is slower
+    const openingTime = await medianOfRuns(5, () => showEntry(page, createEntry(1000, 2)))
+    await showEntry(page, createEntry(10_000, 20))
+    const keystrokeTimes = await typeLetters(page, 60)
     return [
-      { what: 'open a day with 1,000 words', ms: median(openingTimes), budget: 100 },
-      { what: 'type a letter in 10,000 words with 20 images', ms: median(keystrokes), budget: 16 },
-      { what: '  the slowest of 60 letters', ms: Math.max(...keystrokes), budget: 32 },
+      { what: 'open a day with 1,000 words', ms: openingTime, budget: 100 },
+      { what: 'type a letter in 10,000 words with 20 images', ms: median(keystrokeTimes), budget: 16 },
+      { what: '  the slowest of 60 letters', ms: Math.max(...keystrokeTimes), budget: 32 },
     ]
   } finally {
     await close()
   }
+}
+
+/** Shows an entry in the editor. Returns how long that takes. */
+function showEntry(page: Page, blocks: object[]): Promise<number> {
+  return page.evaluate<number>(`(async () => {
+    await waitForDrawnFrame()
+    const start = performance.now()
+    journalEditor.show(${JSON.stringify(blocks)})
+    while (!document.querySelector('.bn-block-outer')?.textContent) await waitForDrawnFrame()
+    return (await waitForDrawnFrame()) - start
+  })()`)
+}
+
+/** Types letters in the middle of the entry. Returns how long each of them takes until it is drawn. */
+async function typeLetters(page: Page, count: number): Promise<number[]> {
+  await page.waitForTimeout(1000)
+  await page.locator('.bn-inline-content').nth(100).click()
+  await page.evaluate(`{
+    globalThis.keystrokeTimes = []
+    document.addEventListener('keydown', async () => {
+      const start = performance.now()
+      keystrokeTimes.push((await waitForDrawnFrame()) - start)
+    }, true)
+  }`)
+  for (let letter = 0; letter < count; letter++) {
+    await page.keyboard.press('abcde '[letter % 6] as string)
+    await page.waitForTimeout(30)
+  }
+  return page.evaluate<number[]>('keystrokeTimes')
 }

@@ -15,32 +15,33 @@ import { writeArchiveAtomically } from '#main/export/write-archive.ts'
 import type { Measurement } from './measurement.ts'
 
 /** Exports in a new process. Otherwise, the memory that this process has used for other things would count, too. */
-export async function measure(): Promise<Measurement[]> {
-  getTenYearJournalPath()
+export async function measureExport(): Promise<Measurement[]> {
+  getTenYearJournalPath() // creates the journal if it is missing, which also needs memory
   const [measurements] = await once(fork(import.meta.filename), 'message')
   return measurements
 }
 
-async function measureExport(): Promise<Measurement[]> {
+async function exportWhileWriting(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   const folder = mkdtempSync(join(tmpdir(), 'orvale-bench-'))
   try {
     await createImageFiles()
     let isExporting = true
-    const exportFinished = exportTo(join(folder, 'journal.zip')).finally(() => {
+    const exportFinished = exportJournal(join(folder, 'journal.zip')).finally(() => {
       isExporting = false
     })
     const slowestSaveMs = await saveWhile(() => isExporting)
     await exportFinished
-    const memory = process.resourceUsage().maxRSS / 1024
+    const megabytes = process.resourceUsage().maxRSS / 1024
 
     getDatabase().exec('delete from entry_attachments')
     const start = performance.now()
-    await exportTo(join(folder, 'words.zip'))
+    await exportJournal(join(folder, 'words.zip'))
+    const timeWithoutImages = performance.now() - start
     return [
-      { what: 'memory while 5,000 images are exported', megabytes: memory, budget: 300 },
+      { what: 'memory while 5,000 images are exported', megabytes, budget: 300 },
       { what: '  the slowest save in the meantime', ms: slowestSaveMs, budget: 50 },
-      { what: 'export ten years without images', ms: performance.now() - start, budget: 1900 },
+      { what: 'export ten years without images', ms: timeWithoutImages, budget: 1900 },
     ]
   } finally {
     rmSync(folder, { recursive: true })
@@ -48,8 +49,10 @@ async function measureExport(): Promise<Measurement[]> {
   }
 }
 
-const exportTo = async (path: string) =>
-  writeArchiveAtomically(path, archiveMembers(await convertJournal(TEST_USER_ID)))
+async function exportJournal(path: string): Promise<void> {
+  const journal = await convertJournal(TEST_USER_ID)
+  await writeArchiveAtomically(path, archiveMembers(journal))
+}
 
 /**
  * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
@@ -57,14 +60,14 @@ const exportTo = async (path: string) =>
 async function saveWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = getStaleDraftEntries('9999', '9999')[0]?.entry_date ?? ''
   const content = getEntryByDate(entry_date)?.content
-  let slowest = 0
+  let slowestMs = 0
   while (shouldContinue()) {
-    const expectedAt = performance.now() + 20
+    const expectedStart = performance.now() + 20
     await setTimeout(20)
     upsertEntry({ entry_date, content })
-    slowest = Math.max(slowest, performance.now() - expectedAt)
+    slowestMs = Math.max(slowestMs, performance.now() - expectedStart)
   }
-  return slowest
+  return slowestMs
 }
 
-if (process.argv[1] === import.meta.filename) process.send?.(await measureExport())
+if (process.argv[1] === import.meta.filename) process.send?.(await exportWhileWriting())

@@ -1,8 +1,10 @@
-import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
 import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
 import { unlock } from '#e2e/new-journal.ts'
 import { type Measurement, median } from './measurement.ts'
+import { WAIT_FOR_DRAWN_FRAME } from './page-timing.ts'
+import { readMemoryMegabytes } from './processes.ts'
 
 const DAYS = 30
 const SEARCHES = [
@@ -22,7 +24,7 @@ const SEARCHES = [
  * Measures typing and requests while thirty days are analysed in the ten-year journal. The baselines are the same
  * measurements before the analysis.
  */
-export async function measure(): Promise<Measurement[]> {
+export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
     await startWithTenYearJournal(orvale)
@@ -33,58 +35,77 @@ export async function measure(): Promise<Measurement[]> {
     await page.waitForTimeout(5000) // until the program has started completely
 
     await page.evaluate(START_MEASURING)
-    const typeUntil = async (isOver: (keyPress: number) => boolean | Promise<boolean>) => {
-      await page.evaluate('letters.length = answers.length = 0')
-      for (let keyPress = 0; !(await isOver(keyPress)); keyPress++) {
-        await page.keyboard.press('abcde '[keyPress % 6] as string)
-        await page.waitForTimeout(80)
-      }
-      return page.evaluate<Record<'letters' | 'answers', number[]>>('({ letters, answers })')
-    }
-    const baseline = await typeUntil((keyPress) => keyPress === 100)
+    const before = await typeUntil(page, (letterCount) => letterCount === 100)
     await page.evaluate(FINISH_DAYS)
-    const isQuiet = () => page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
-    const { letters, answers } = await typeUntil(async (keyPress) => keyPress >= 200 && (await isQuiet()))
-    const states = await page.evaluate<string[]>(
-      `analysis.getEntrySchedulingStatuses(days).then((all) => Object.values(all).map(({ kind }) => kind))`,
-    )
-    if (states.some((state) => state !== 'done')) throw new Error(`Not all days are analysed: ${states}`)
+    const during = await typeUntil(page, async (letterCount) => letterCount >= 200 && (await isAnalysisFinished(page)))
+    await requireAnalysedDays(page)
     for (const term of SEARCHES) await page.evaluate(`search.query(${JSON.stringify({ term })})`)
-    const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
     return [
-      {
-        what: 'type a letter while thirty days are analysed',
-        ms: median(letters),
-        budget: 16,
-        baseline: median(baseline.letters),
-      },
-      {
-        what: '  the slowest of a hundred letters',
-        ms: quantile(letters, 0.99),
-        budget: 32,
-        baseline: quantile(baseline.letters, 0.99),
-      },
-      {
-        what: 'request to the main process in the meantime',
-        ms: median(answers),
-        budget: 5,
-        baseline: median(baseline.answers),
-      },
-      {
-        what: '  the slowest of a thousand requests',
-        ms: quantile(answers, 0.999),
-        budget: 50,
-        baseline: quantile(baseline.answers, 0.999),
-      },
-      { what: 'memory of the main process afterwards', megabytes: memory, budget: 220 },
+      ...compareTimes(before, during),
+      { what: 'memory of the main process afterwards', megabytes: readMemoryMegabytes(orvale.processId), budget: 220 },
     ]
   } finally {
     await orvale.end()
   }
 }
 
-const quantile = (values: number[], share: number) =>
-  values.toSorted((a, b) => a - b)[Math.floor((values.length - 1) * share)] as number
+/** Times in milliseconds: until each typed letter was drawn, and until the main process has answered each request. */
+type Times = Record<'letterTimes' | 'responseTimes', number[]>
+
+/** Types letters until `isOver` returns true. Returns the times that were measured in the meantime. */
+async function typeUntil(page: Page, isOver: (letterCount: number) => boolean | Promise<boolean>): Promise<Times> {
+  await page.evaluate('letterTimes.length = responseTimes.length = 0')
+  for (let letterCount = 0; !(await isOver(letterCount)); letterCount++) {
+    await page.keyboard.press('abcde '[letterCount % 6] as string)
+    await page.waitForTimeout(80)
+  }
+  return page.evaluate<Times>('({ letterTimes, responseTimes })')
+}
+
+const isAnalysisFinished = (page: Page) =>
+  page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
+
+async function requireAnalysedDays(page: Page): Promise<void> {
+  const states = await page.evaluate<string[]>(
+    `analysis.getEntrySchedulingStatuses(days).then((all) => Object.values(all).map(({ kind }) => kind))`,
+  )
+  if (states.some((state) => state !== 'done')) throw new Error(`Not all days are analysed: ${states}`)
+}
+
+function compareTimes(before: Times, during: Times): Measurement[] {
+  return [
+    {
+      what: 'type a letter while thirty days are analysed',
+      ms: median(during.letterTimes),
+      budget: 16,
+      baseline: median(before.letterTimes),
+    },
+    {
+      what: '  the slowest of a hundred letters',
+      ms: quantile(during.letterTimes, 0.99),
+      budget: 32,
+      baseline: quantile(before.letterTimes, 0.99),
+    },
+    {
+      what: 'request to the main process in the meantime',
+      ms: median(during.responseTimes),
+      budget: 5,
+      baseline: median(before.responseTimes),
+    },
+    {
+      what: '  the slowest of a thousand requests',
+      ms: quantile(during.responseTimes, 0.999),
+      budget: 50,
+      baseline: quantile(before.responseTimes, 0.999),
+    },
+  ]
+}
+
+/** Returns the value below which the given share of the values is. */
+function quantile(values: number[], share: number): number {
+  const sortedValues = values.toSorted((a, b) => a - b)
+  return sortedValues[Math.floor((values.length - 1) * share)] as number
+}
 
 const FINISH_DAYS = `(async () => {
   const text = (day) => 'On day ' + day + ' I ran nine kilometres with Jonas. Later we cooked, and my sister called.'
@@ -98,26 +119,22 @@ const FINISH_DAYS = `(async () => {
 })()`
 
 /**
- * Measures in the page how long it takes until a typed letter is drawn (`letters`), and until the main process has
- * answered a small request (`answers`). These requests are sent all the time.
+ * JavaScript code for the page. It measures how long it takes until a typed letter is drawn (`letterTimes`), and until
+ * the main process has answered a small request (`responseTimes`). It sends these requests all the time.
  */
 const START_MEASURING = `{
-  globalThis.letters = []
-  globalThis.answers = []
-  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = () => resolve(performance.now())
-    port2.postMessage(null)
-  }))
+  globalThis.letterTimes = []
+  globalThis.responseTimes = []
+  const waitForDrawnFrame = ${WAIT_FOR_DRAWN_FRAME}
   document.addEventListener('keydown', async () => {
     const start = performance.now()
-    letters.push((await painted()) - start)
+    letterTimes.push((await waitForDrawnFrame()) - start)
   }, true)
-  const ask = async () => {
+  const sendRequests = async () => {
     const start = performance.now()
     await analysis.getOutdatedCount()
-    answers.push(performance.now() - start)
-    setTimeout(ask, 20)
+    responseTimes.push(performance.now() - start)
+    setTimeout(sendRequests, 20)
   }
-  void ask()
+  void sendRequests()
 }`

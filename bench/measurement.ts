@@ -2,9 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { checkpointLongLog } from '#main/db-ops/database-maintenance.ts'
 
 /**
- * A measured value and its budget. To measure something else, add a file `bench/<subject>.ts` that exports a function
- * `measure`, which returns a list of measurements. `npm run bench` runs all these files, and `npm run bench <subject>`
- * only one of them.
+ * A measured value and its budget. To measure something else, write a function that returns a list of measurements, and
+ * add it to the benchmarks in `run.ts`.
  */
 export type Measurement = {
   what: string
@@ -13,11 +12,13 @@ export type Measurement = {
   baseline?: number
 } & ({ ms: number } | { megabytes: number })
 
+interface RunOptions {
+  runs?: number
+  before?: () => void
+}
+
 /** Returns the median time of several runs, in milliseconds. `before` prepares each run and isn't measured. */
-export function medianTime(
-  run: () => void,
-  { runs = 15, before }: { runs?: number; before?: () => void } = {},
-): number {
+export function medianTime(run: () => void, { runs = 15, before }: RunOptions = {}): number {
   const times = Array.from({ length: runs }, () => {
     before?.()
     const start = performance.now()
@@ -31,21 +32,35 @@ export function medianTime(
 export const medianWriteTime = (write: () => void) => medianTime(write, { before: checkpointLongLog })
 
 export function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number
+  const sortedValues = values.toSorted((a, b) => a - b)
+  return sortedValues[Math.floor(values.length / 2)] as number
 }
 
 /**
- * Measures how long asynchronous work takes, and for how long it blocks this process at most. Both are in milliseconds.
+ * Measures how long asynchronous work takes, and for how long it blocks this process at most. Returns the medians of
+ * several runs, in milliseconds. `before` prepares each run and isn't measured.
  */
-export async function measureAsync(work: () => Promise<unknown>): Promise<{ ms: number; blockedMs: number }> {
+export async function measureAsync(
+  work: () => Promise<unknown>,
+  { runs = 1, before }: RunOptions = {},
+): Promise<{ ms: number; blockedMs: number }> {
+  const results: { ms: number; blockedMs: number }[] = []
+  for (let run = 0; run < runs; run++) {
+    before?.()
+    results.push(await measureAsyncOnce(work))
+  }
+  return { ms: median(results.map(({ ms }) => ms)), blockedMs: median(results.map(({ blockedMs }) => blockedMs)) }
+}
+
+async function measureAsyncOnce(work: () => Promise<unknown>): Promise<{ ms: number; blockedMs: number }> {
   let blockedMs = 0
   let lastCheck = performance.now()
-  const checkDelay = () => {
+  // This timer should fire every millisecond. If it is late, something has blocked the process.
+  const timer = setInterval(() => {
     const now = performance.now()
     blockedMs = Math.max(blockedMs, now - lastCheck)
     lastCheck = now
-  }
-  const timer = setInterval(checkDelay, 1)
+  }, 1)
   await wait(5)
   blockedMs = 0
   const startedAt = performance.now()
@@ -54,4 +69,11 @@ export async function measureAsync(work: () => Promise<unknown>): Promise<{ ms: 
   await wait(2)
   clearInterval(timer)
   return { ms, blockedMs }
+}
+
+/** Repeats an asynchronous measurement, and returns the median of its results. */
+export async function medianOfRuns(runs: number, measureOnce: () => Promise<number>): Promise<number> {
+  const results: number[] = []
+  for (let run = 0; run < runs; run++) results.push(await measureOnce())
+  return median(results)
 }

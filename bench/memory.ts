@@ -16,7 +16,7 @@ import { findThreads, getThreadBrowseRows } from '#main/db-ops/thread-lists.ts'
 import { getAllThreads, getThreadDetailById, softDeleteThread } from '#main/db-ops/threads.ts'
 import { type Measurement, medianTime, medianWriteTime } from './measurement.ts'
 
-export function measure(): Measurement[] {
+export function measureMomentsAndThreads(): Measurement[] {
   const close = openTenYearJournal()
   try {
     return [...measureReads(), ...measureDeletions()]
@@ -57,18 +57,13 @@ function measureReads(): Measurement[] {
 function measureDeletions(): Measurement[] {
   const momentIds = getDatabase().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
   const threadIds = listThreadIdsByLength()
+  const deleteMoment = () => softDeleteMoment(momentIds.pop() as string)
+  const deleteShortestThread = () => softDeleteThread(threadIds.pop() as string)
+  const deleteLongestThread = () => softDeleteThread(threadIds.shift() as string)
   return [
-    { what: 'delete a moment', ms: medianWriteTime(() => softDeleteMoment(momentIds.pop() as string)), budget: 10 },
-    {
-      what: 'delete a short thread',
-      ms: medianWriteTime(() => softDeleteThread(threadIds.pop() as string)),
-      budget: 10,
-    },
-    {
-      what: 'delete one of the longest threads',
-      ms: medianWriteTime(() => softDeleteThread(threadIds.shift() as string)),
-      budget: 300,
-    },
+    { what: 'delete a moment', ms: medianWriteTime(deleteMoment), budget: 10 },
+    { what: 'delete a short thread', ms: medianWriteTime(deleteShortestThread), budget: 10 },
+    { what: 'delete one of the longest threads', ms: medianWriteTime(deleteLongestThread), budget: 300 },
   ]
 }
 
@@ -81,9 +76,11 @@ function readFiveMonths(): void {
   for (const day of days) getInfo(day)
 }
 
+/** Returns the ids of all threads. The thread with the most moments comes first. */
 function listThreadIdsByLength(): [string, ...string[]] {
-  return getDatabase()
+  const ids = getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')
     .pluck()
-    .all() as [string, ...string[]]
+    .all()
+  return ids as [string, ...string[]]
 }

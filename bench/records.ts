@@ -15,7 +15,7 @@ import { getPinnedItems } from '#main/db-ops/pinned.ts'
 import { nextWriteTime } from '#main/db-ops/records.ts'
 import { type Measurement, medianTime, medianWriteTime } from './measurement.ts'
 
-export function measure(): Measurement[] {
+export function measureEntries(): Measurement[] {
   const close = openTenYearJournal()
   try {
     return [...measureLists(), ...measureWrites()]

@@ -7,40 +7,36 @@ import { getOldestJournalReflectionDate, listJournalReflections } from '#main/db
 import { commitRewind, stageRewind } from '#main/db-ops/reflection-rewind.ts'
 import { getSessionTokenService } from '#main/session/session-tokens.ts'
 import { startAiService } from './ai-service.ts'
-import { type Measurement, measureAsync, median, medianTime } from './measurement.ts'
+import { type Measurement, measureAsync, medianTime } from './measurement.ts'
 
-export async function measure(): Promise<Measurement[]> {
+export async function measureReflections(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   const service = await startAiService()
   try {
     const [longestId, ...otherIds] = listChatIdsByLength()
-    return [...measureLists(), ...measureWrites(longestId, otherIds), ...(await measureReplies(service.url, longestId))]
+    return [...measureLists(), ...measureWrites(longestId, otherIds), await measureReplies(service.url, longestId)]
   } finally {
     service.stop()
     close()
   }
 }
 
+/** Returns the ids of all reflections. The longest one comes first. */
 function listChatIdsByLength(): [string, ...string[]] {
-  return getDatabase()
+  const ids = getDatabase()
     .prepare<[], string>('select chat_id from chat_messages group by chat_id order by count(*) desc')
     .pluck()
-    .all() as [string, ...string[]]
+    .all()
+  return ids as [string, ...string[]]
 }
 
 function measureLists(): Measurement[] {
+  const listMonth = () => listJournalReflections('2026-05-01', '2026-05-31')
+  const listYear = () => listJournalReflections('2025-12-31', '2026-12-31')
   return [
     { what: 'list all reflections', ms: medianTime(listChats), budget: 50 },
-    {
-      what: 'reflections of a month',
-      ms: medianTime(() => listJournalReflections('2026-05-01', '2026-05-31')),
-      budget: 10,
-    },
-    {
-      what: 'reflections of a year',
-      ms: medianTime(() => listJournalReflections('2025-12-31', '2026-12-31')),
-      budget: 50,
-    },
+    { what: 'reflections of a month', ms: medianTime(listMonth), budget: 10 },
+    { what: 'reflections of a year', ms: medianTime(listYear), budget: 50 },
     { what: 'oldest day with a reflection', ms: medianTime(getOldestJournalReflectionDate), budget: 5 },
   ]
 }
@@ -61,21 +57,19 @@ function measureWrites(longestId: string, otherIds: string[]): Measurement[] {
 }
 
 /** Measures replies in the longest reflection. Before each reply, its older half must be summarised. */
-async function measureReplies(proxyUrl: string, chatId: string): Promise<Measurement[]> {
+async function measureReplies(proxyUrl: string, chatId: string): Promise<Measurement> {
   getSessionTokenService().setSession('any')
   const turns = new ReflectionTurnManager(proxyUrl)
-  const waitForReply = async (content: string) => {
-    const { id } = appendMessage({ chatId, role: 'user', content })
-    const request = { streamId: id, reflectionId: chatId, triggerUserMessageId: id, model: 'kimi-k3-1-pro' } as const
-    turns.startTurn(request)
+  const getReply = async () => {
+    const { id } = appendMessage({ chatId, role: 'user', content: 'When was I last in the garden?' })
+    turns.startTurn({ streamId: id, reflectionId: chatId, triggerUserMessageId: id, model: 'kimi-k3-1-pro' })
     while (turns.isAnswering(chatId)) await new Promise((resolve) => setTimeout(resolve, 1))
     const turn = turns.getTurn(chatId)
     if (turn?.status !== 'completed') throw new Error(`The reply ended with ${turn?.error?.message}`)
   }
-  const blockedTimes: number[] = []
-  for (let run = 0; run < 7; run++) {
+  const deleteSummary = () => {
     getDatabase().prepare('update chats set summary = null where id = ?').run(chatId)
-    blockedTimes.push((await measureAsync(() => waitForReply('When was I last in the garden?'))).blockedMs)
   }
-  return [{ what: 'longest block of the main process by a reply', ms: median(blockedTimes), budget: 50 }]
+  const { blockedMs } = await measureAsync(getReply, { runs: 7, before: deleteSummary })
+  return { what: 'longest block of the main process by a reply', ms: blockedMs, budget: 50 }
 }

@@ -1,38 +1,60 @@
 /** Runs the benchmarks. Prints each measured value with its budget, and some with a baseline to compare them with. */
 
 import '#main/memory-limits.ts'
-import { readdirSync } from 'node:fs'
-import { basename, join } from 'node:path'
 import type { Measurement } from './measurement.ts'
 import { measureSlowdown } from './slowdown.ts'
 
-const OTHER_FILES = ['run.ts', 'measurement.ts', 'slowdown.ts', 'ai-service.ts']
-const selectedSubjects = process.argv.slice(2)
-
-async function main() {
-  const files = readdirSync(import.meta.dirname).filter((file) => file.endsWith('.ts') && !OTHER_FILES.includes(file))
-  for (const file of files) {
-    const subject = basename(file, '.ts')
-    if (selectedSubjects.length > 0 && !selectedSubjects.includes(subject)) continue
-    const { measure } = (await import(join(import.meta.dirname, file))) as {
-      measure: () => Measurement[] | Promise<Measurement[]>
-    }
-    const slowdown = measureSlowdown()
-    const note =
-      slowdown > 1 ? `  (budgets for times are ${slowdown.toFixed(1)} times larger, because this computer is slow)` : ''
-    console.log(`\n${subject.padEnd(48)}${formatColumns('measured', 'budget', 'baseline')}${note}`)
-    for (const { what, budget: normalBudget, baseline, ...measured } of await measure()) {
-      const [value, unit, budget] =
-        'ms' in measured ? [measured.ms, 'ms', normalBudget * slowdown] : [measured.megabytes, 'MB', normalBudget]
-      const columns = [value, budget, baseline].map((number) =>
-        number === undefined ? '' : `${round(number)} ${unit}`,
-      )
-      console.log(`  ${what.padEnd(46)}${formatColumns(...columns)}${value > budget ? '  over budget' : ''}`)
-    }
-  }
+/** All benchmarks. `npm run bench search` runs only the one with this name. Each is loaded just before it runs. */
+const BENCHMARKS: Record<string, () => Measurement[] | Promise<Measurement[]>> = {
+  ai: async () => (await import('./ai.ts')).measureAiRequests(),
+  analysis: async () => (await import('./analysis.ts')).measureAnalysis(),
+  application: async () => (await import('./application.ts')).measureApplication(),
+  bridge: async () => (await import('./bridge.ts')).measureBridge(),
+  chapters: async () => (await import('./chapters.ts')).measureChapters(),
+  conversation: async () => (await import('./conversation.ts')).measureConversationPage(),
+  database: async () => (await import('./database.ts')).measureDatabase(),
+  editor: async () => (await import('./editor.ts')).measureEditor(),
+  export: async () => (await import('./export.ts')).measureExport(),
+  finishing: async () => (await import('./finishing.ts')).measureTypingDuringAnalysis(),
+  images: async () => (await import('./images.ts')).measureImages(),
+  memory: async () => (await import('./memory.ts')).measureMomentsAndThreads(),
+  records: async () => (await import('./records.ts')).measureEntries(),
+  reflections: async () => (await import('./reflections.ts')).measureReflections(),
+  search: async () => (await import('./search.ts')).measureSearch(),
+  start: async () => (await import('./start.ts')).measureProgramStart(),
+  sync: async () => (await import('./sync.ts')).measureSync(),
+  views: async () => (await import('./views.ts')).measureLargeViews(),
 }
 
-const formatColumns = (...columns: string[]) => columns.map((text) => text.padStart(12)).join('')
-const round = (value: number) => (value < 10 ? Number(value.toPrecision(2)) : Math.round(value))
+const selectedNames = process.argv.slice(2)
+for (const [name, runBenchmark] of Object.entries(BENCHMARKS)) {
+  if (selectedNames.length > 0 && !selectedNames.includes(name)) continue
+  const slowdown = measureSlowdown()
+  printHeading(name, slowdown)
+  for (const measurement of await runBenchmark()) printMeasurement(measurement, slowdown)
+}
 
-await main()
+function printHeading(name: string, slowdown: number): void {
+  const note = `  (budgets for times are ${slowdown.toFixed(1)} times larger, because this computer is slow)`
+  const columns = formatColumns('measured', 'budget', 'baseline')
+  console.log(`\n${name.padEnd(48)}${columns}${slowdown > 1 ? note : ''}`)
+}
+
+function printMeasurement(measurement: Measurement, slowdown: number): void {
+  const isTime = 'ms' in measurement
+  const unit = isTime ? 'ms' : 'MB'
+  const value = isTime ? measurement.ms : measurement.megabytes
+  const budget = isTime ? measurement.budget * slowdown : measurement.budget
+  const format = (number?: number) => (number === undefined ? '' : `${round(number)} ${unit}`)
+  const columns = formatColumns(format(value), format(budget), format(measurement.baseline))
+  console.log(`  ${measurement.what.padEnd(46)}${columns}${value > budget ? '  over budget' : ''}`)
+}
+
+function formatColumns(...columns: string[]): string {
+  return columns.map((column) => column.padStart(12)).join('')
+}
+
+/** Rounds to a whole number, or to two digits if the number is small. */
+function round(value: number): number {
+  return value < 10 ? Number(value.toPrecision(2)) : Math.round(value)
+}

@@ -20,90 +20,101 @@ import { type Measurement, median, medianTime } from './measurement.ts'
 const MAX_BLOCK_MS = 50
 const neverAborted = new AbortController().signal
 
-export async function measure(): Promise<Measurement[]> {
+export async function measureSearch(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   try {
-    return [...(await measureSearch()), ...(await measureMomentSearch()), ...(await measureEmbedding())]
+    return [...(await measureJournalSearch()), ...(await measureMomentSearch()), ...(await measureEmbedding())]
   } finally {
     close()
   }
 }
 
-async function measureSearch(): Promise<Measurement[]> {
-  const readDays = getDatabase().prepare('select sum(length(cast(content as blob))) from entries')
+async function measureJournalSearch(): Promise<Measurement[]> {
+  const readAllEntries = getDatabase().prepare('select sum(length(cast(content as blob))) from entries')
   const searches: [what: string, options: SearchOptions, budget: number, baseline?: number][] = [
     ['recent items', { term: '' }, 5],
     ['recent conversations', { term: '', type: 'reflections' }, 5],
     ['a name', { term: 'Jonas' }, 50],
     ['a name, newest first', { term: 'Jonas', sort: 'newest' }, 50],
     ['common words, newest first', { term: 'an old friend', sort: 'newest' }, 150],
-    ['a word that no entry contains', { term: 'xylophone' }, 120, medianTime(() => readDays.get())],
+    ['a word that no entry contains', { term: 'xylophone' }, 120, medianTime(() => readAllEntries.get())],
   ]
-  const measurements = []
+  const measurements: Measurement[] = []
   for (const [what, options, budget, baseline] of searches) {
-    const times = []
-    for (let run = 0; run < 9; run++) times.push((await measureTurns(() => searchJournal(options))).total)
-    measurements.push({ what: `search: ${what}`, ms: median(times), budget, ...(baseline && { baseline }) })
+    const { ms } = await measureWithTurns(() => searchJournal(options), 9)
+    measurements.push({ what: `search: ${what}`, ms, budget, ...(baseline && { baseline }) })
   }
   return measurements
 }
 
 async function measureMomentSearch(): Promise<Measurement[]> {
-  const loading = await measureTurns(loadMomentVectors)
-  const query = 'an old friend and an evening'
-  const search = async () => {
-    const moments = getSearchedMoments({})
-    const semantic = await rankMomentsByEmbedding(vectorOf(query), moments)
-    await nextTurn()
-    const lexical = await rankMomentsByFts(query, moments)
-    await nextTurn()
-    const best = fuseMomentRankings(semantic, lexical).slice(0, 20)
-    readMoments(Array.from(best, (place) => moments.rowIds[place] as number))
-  }
-  const searches = []
-  for (let run = 0; run < 9; run++) searches.push(await measureTurns(search))
+  const loading = await measureWithTurns(loadMomentVectors)
+  const searching = await measureWithTurns(() => findBestMoments('an old friend and an evening'), 9)
   return [
-    { what: 'longest block while vectors are loaded', ms: loading.longestTurn, budget: MAX_BLOCK_MS },
-    { what: 'find moments by words and meaning', ms: median(searches.map(({ total }) => total)), budget: 150 },
-    {
-      what: '  longest block of the main process',
-      ms: median(searches.map(({ longestTurn }) => longestTurn)),
-      budget: MAX_BLOCK_MS,
-    },
+    { what: 'longest block while vectors are loaded', ms: loading.longestTurnMs, budget: MAX_BLOCK_MS },
+    { what: 'find moments by words and meaning', ms: searching.ms, budget: 150 },
+    { what: '  longest block of the main process', ms: searching.longestTurnMs, budget: MAX_BLOCK_MS },
   ]
+}
+
+/** Searches moments by words and by meaning, as the AI does in a reflection. */
+async function findBestMoments(query: string): Promise<void> {
+  const moments = getSearchedMoments({})
+  const byMeaning = await rankMomentsByEmbedding(vectorOf(query), moments)
+  await nextTurn()
+  const byWords = await rankMomentsByFts(query, moments)
+  await nextTurn()
+  const best = fuseMomentRankings(byMeaning, byWords).slice(0, 20)
+  readMoments(Array.from(best, (index) => moments.rowIds[index] as number))
 }
 
 async function measureEmbedding(): Promise<Measurement[]> {
   getDatabase().exec("update moment_embeddings set model = 'another model'")
-  const updating = await measureTurns(() => ensureMissingMomentEmbeddings(neverAborted))
+  const updating = await measureWithTurns(() => ensureMissingMomentEmbeddings(neverAborted))
   const pendingMoments = await listMomentsToEmbed(neverAborted)
+  const readTexts = () => void getTextsToEmbed(pendingMoments.splice(0, 32))
   return [
-    { what: 'longest block after a change of the model', ms: updating.longestTurn, budget: MAX_BLOCK_MS },
-    {
-      what: 'read the next texts to embed',
-      ms: medianTime(() => void getTextsToEmbed(pendingMoments.splice(0, 32))),
-      budget: 5,
-    },
+    { what: 'longest block after a change of the model', ms: updating.longestTurnMs, budget: MAX_BLOCK_MS },
+    { what: 'read the next texts to embed', ms: medianTime(readTexts), budget: 5 },
   ]
 }
 
-/** Returns how long the work takes in total, and for how long it blocks the event loop at most. In milliseconds. */
-async function measureTurns(work: () => Promise<unknown>): Promise<{ total: number; longestTurn: number }> {
-  let longestTurn = 0
-  let isDone = false
-  let turnStartedAt = performance.now()
-  const watchTurns = async () => {
-    while (!isDone) {
+/**
+ * Returns how long the work takes, and the time of its longest turn of the event loop, during which the process can't
+ * do anything else. Both are medians of several runs, in milliseconds.
+ */
+async function measureWithTurns(
+  work: () => Promise<unknown>,
+  runs = 1,
+): Promise<{ ms: number; longestTurnMs: number }> {
+  const times: number[] = []
+  const longestTurns: number[] = []
+  for (let run = 0; run < runs; run++) {
+    const stopWatching = watchTurns()
+    const startedAt = performance.now()
+    await work()
+    times.push(performance.now() - startedAt)
+    longestTurns.push(await stopWatching())
+  }
+  return { ms: median(times), longestTurnMs: median(longestTurns) }
+}
+
+/** Measures each turn of the event loop. Returns a function that stops this and returns the longest time. */
+function watchTurns(): () => Promise<number> {
+  let longestMs = 0
+  let isStopped = false
+  const watch = async () => {
+    let turnStartedAt = performance.now()
+    while (!isStopped) {
       await nextTurn()
-      longestTurn = Math.max(longestTurn, performance.now() - turnStartedAt)
+      longestMs = Math.max(longestMs, performance.now() - turnStartedAt)
       turnStartedAt = performance.now()
     }
   }
-  const startedAt = performance.now()
-  const watcher = watchTurns()
-  await work()
-  const total = performance.now() - startedAt
-  isDone = true
-  await watcher
-  return { total, longestTurn }
+  const watching = watch()
+  return async () => {
+    isStopped = true
+    await watching
+    return longestMs
+  }
 }

@@ -4,26 +4,26 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
-import { type Measurement, median } from './measurement.ts'
+import { type Measurement, medianOfRuns } from './measurement.ts'
 
 /**
  * Measures how long `./orvale start` takes. The very first start isn't measured, because it creates the local backend.
  */
-export async function measure(): Promise<Measurement[]> {
+export async function measureProgramStart(): Promise<Measurement[]> {
   const home = mkdtempSync(join(tmpdir(), 'orvale-start-'))
   try {
-    await measureStart(home)
-    const times: number[] = []
-    for (let n = 0; n < 5; n++) times.push(await measureStart(home))
-    return [{ what: './orvale start to the first screen', ms: median(times), budget: 1500 }]
+    await startOnce(home)
+    const ms = await medianOfRuns(5, () => startOnce(home))
+    return [{ what: './orvale start to the first screen', ms, budget: 1500 }]
   } finally {
     await rm(home, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 
-async function measureStart(home: string): Promise<number> {
+/** Returns the time from the start of the program until the page shows something. */
+async function startOnce(home: string): Promise<number> {
   const portFile = join(home, '.config/orvale-window-local-dev/browser/DevToolsActivePort')
   rmSync(portFile, { force: true })
   const startedAt = Date.now()
@@ -39,15 +39,9 @@ async function measureStart(home: string): Promise<number> {
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   try {
-    const page = await findPage(() => browser.contexts().flatMap((context) => context.pages()))
+    const page = await waitForPage(browser)
     page.on('dialog', () => {})
-    const paintedAt = await page.evaluate<number>(`new Promise((resolve) => {
-      new PerformanceObserver((list) => {
-        const paint = list.getEntriesByName('first-contentful-paint')[0]
-        if (paint) resolve(performance.timeOrigin + paint.startTime)
-      }).observe({ type: 'paint', buffered: true })
-    })`)
-    return paintedAt - startedAt
+    return (await getFirstPaintTime(page)) - startedAt
   } finally {
     await browser.close()
     application.kill()
@@ -55,10 +49,21 @@ async function measureStart(home: string): Promise<number> {
   }
 }
 
-async function findPage(pages: () => Page[]): Promise<Page> {
+async function waitForPage(browser: Browser): Promise<Page> {
   for (;;) {
-    const page = pages().find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
+    const pages = browser.contexts().flatMap((context) => context.pages())
+    const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (page) return page
     await sleep(10)
   }
+}
+
+/** Returns the time of day when the page first showed something, in milliseconds. */
+function getFirstPaintTime(page: Page): Promise<number> {
+  return page.evaluate<number>(`new Promise((resolve) => {
+    new PerformanceObserver((list) => {
+      const paint = list.getEntriesByName('first-contentful-paint')[0]
+      if (paint) resolve(performance.timeOrigin + paint.startTime)
+    }).observe({ type: 'paint', buffered: true })
+  })`)
 }

@@ -1,6 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { startBackend } from '#dev/backend/server.ts'
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
@@ -14,6 +13,7 @@ import { setupWorkerBridge } from '#main/sync/worker-bridge.ts'
 import type { FromSyncWorker, SyncResult, SyncWorkerInit, ToSyncWorker } from '#services/sync/worker-messages.ts'
 import { startWorker } from '#shell/workers.ts'
 import { type Measurement, measureAsync } from './measurement.ts'
+import { readProcessorTime } from './processes.ts'
 
 const MINUTES = 60_000
 /** Milliseconds by which the backend delays each response. */
@@ -21,8 +21,8 @@ const DELAY_MS = 50
 
 type Account = Pick<SyncWorkerInit, 'userId' | 'accessToken' | 'supabaseUrl' | 'supabasePublishableKey'>
 
-/** Measures sync cycles with a local backend. Needs a build of the sync worker (`npm run build`). */
-export async function measure(): Promise<Measurement[]> {
+/** Measures sync cycles with a local backend. Needs a build of the sync worker (`npm run build`) and Linux. */
+export async function measureSync(): Promise<Measurement[]> {
   const stopMaintenance = startDatabaseMaintenance()
   const backend = fork(import.meta.filename, ['as backend'])
   try {
@@ -66,6 +66,7 @@ async function measureSecondDevice(account: Account): Promise<Measurement[]> {
   }
 }
 
+/** Runs a sync cycle in a worker process. Returns the processor time that it has used. */
 async function runCycle(account: Account, mode: SyncWorkerInit['mode']): Promise<{ processorMs: number }> {
   const worker = startWorker<ToSyncWorker, FromSyncWorker>('dist/node/workers/sync/index', { name: 'sync-worker' })
   setupWorkerBridge(worker)
@@ -76,37 +77,23 @@ async function runCycle(account: Account, mode: SyncWorkerInit['mode']): Promise
     result = message.payload
     processorMs = readProcessorTime(worker.pid)
   })
-  const ended = new Promise((resolve) => worker.onExit(resolve))
+  const exited = new Promise((resolve) => worker.onExit(resolve))
   const encryptionKey = testDek().toString('hex')
-  worker.postMessage({
-    type: 'start',
-    payload: { ...account, mode, encryptionKey, attachmentsDir: getAttachmentsDir() },
-  })
-  const code = await ended
-  if (!result?.success) throw new Error(`The cycle ended with ${code}: ${JSON.stringify(result)}`)
+  const payload = { ...account, mode, encryptionKey, attachmentsDir: getAttachmentsDir() }
+  worker.postMessage({ type: 'start', payload })
+  const exitCode = await exited
+  if (!result?.success) throw new Error(`The cycle ended with ${exitCode}: ${JSON.stringify(result)}`)
   return { processorMs }
 }
 
-/**
- * Returns the processor time that a running process has used so far, in milliseconds. Linux counts in steps of 10 ms.
- */
-function readProcessorTime(pid: number | undefined): number {
-  const [, afterName = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
-  const [user, system] = afterName.split(' ').slice(11, 13).map(Number)
-  return (Number(user) + Number(system)) * 10
-}
-
+/** Runs the local backend in this process, and creates an account on it. Sends the account to the main process. */
 async function runBackend(sendToMain: ChildProcess['send']) {
   const backend = await startBackend({ port: 0, print: () => {} })
   backend.switches.tokenSeconds = 24 * 3600
   const { userId, accessToken } = await signUp(backend)
   backend.switches.delayMs = DELAY_MS
-  const account: Account = {
-    userId,
-    accessToken,
-    supabaseUrl: backend.url,
-    supabasePublishableKey: backend.publishableKey,
-  }
+  const { url: supabaseUrl, publishableKey: supabasePublishableKey } = backend
+  const account: Account = { userId, accessToken, supabaseUrl, supabasePublishableKey }
   sendToMain(account)
 }
 

@@ -10,7 +10,7 @@ import { setMaxListeners } from 'node:events'
 
 export interface CombinedSignal {
   signal: AbortSignal
-  /** Stops the timer and removes the removeListeners from the original signals. Call this when the work is over. */
+  /** Stops the timer and removes the listeners from the original signals. Call this when the work is over. */
   end(): void
 }
 
@@ -21,22 +21,24 @@ export function combineSignals(
   timeoutMessage = 'The operation was aborted due to timeout',
 ): CombinedSignal {
   const controller = new AbortController()
-  const removeListeners = signals.flatMap((signal) => {
-    if (!signal) return []
+  const cleanups: (() => void)[] = []
+  for (const signal of signals) {
+    if (!signal) continue
     const forwardAbort = () => controller.abort(signal.reason)
-    setMaxListeners(0, signal) // no warnings about a leak: much work can depend on the same signal
+    setMaxListeners(0, signal) // many listeners are normal here, so don't warn about a leak
     if (signal.aborted) forwardAbort()
     signal.addEventListener('abort', forwardAbort)
-    return [() => signal.removeEventListener('abort', forwardAbort)]
-  })
-  const abortWithTimeout = () => controller.abort(new DOMException(timeoutMessage, 'TimeoutError'))
-  const timer = timeoutMs === undefined ? undefined : setTimeout(abortWithTimeout, timeoutMs)
-  timer?.unref()
+    cleanups.push(() => signal.removeEventListener('abort', forwardAbort))
+  }
+  if (timeoutMs !== undefined) {
+    const abortWithTimeout = () => controller.abort(new DOMException(timeoutMessage, 'TimeoutError'))
+    const timer = setTimeout(abortWithTimeout, timeoutMs).unref()
+    cleanups.push(() => clearTimeout(timer))
+  }
   return {
     signal: controller.signal,
     end() {
-      clearTimeout(timer)
-      for (const removeListener of removeListeners) removeListener()
+      for (const cleanUp of cleanups) cleanUp()
     },
   }
 }

@@ -50,12 +50,12 @@ globalThis.Date = new Proxy(OriginalDate, {
   construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [OriginalDate.now()], self),
 })
 
-// Give files the time of this device's clock. If the clock is ahead, a new photo would otherwise look so old that it
+// Give files the time of this device's clock. If the clock is ahead, a new image would otherwise look so old that it
 // would be deleted as unused.
-const { rename } = files
+const { rename: originalRename } = files
 files.rename = async (from, to) => {
   await files.utimes(from, new Date(), new Date())
-  await rename(from, to)
+  await originalRename(from, to)
 }
 syncBuiltinESMExports()
 
@@ -69,13 +69,17 @@ const currentCycle = new AsyncLocalStorage<{ requestsLeft: number; kill: () => v
 async function requestInCycle<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
   const cycle = currentCycle.getStore()
   if (!cycle) return sendRequest()
-  if (--cycle.requestsLeft < 0) {
+  cycle.requestsLeft--
+  if (cycle.requestsLeft < 0) {
     cycle.kill()
-    return new Promise(() => {})
+    return neverSettle()
   }
   const response = await sendRequest()
-  return cycle.requestsLeft < 0 ? new Promise(() => {}) : response
+  const wasKilled = cycle.requestsLeft < 0
+  return wasKilled ? neverSettle() : response
 }
+
+const neverSettle = () => new Promise<never>(() => {})
 
 /**
  * Requests for more than `rows` rows fail if their URL contains `urlPart`. The `failure` is thrown if it is an error,
@@ -84,22 +88,23 @@ async function requestInCycle<Answer>(sendRequest: () => Promise<Answer>): Promi
 let pageFailure = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | object, urlPart: '' }
 /** A column that is added to all rows from the backend, although it wasn't requested. */
 let unknownColumn = ''
-/** The URLs and bodies of all requests that this process has sent, including photos. */
+/** The URLs and bodies of all requests that this process has sent, including images. */
 let sentText = ''
-/** The value of `sentText` when the last cycle reported that only photos were left to upload. */
-let sentBeforePhotos = ''
+/** The value of `sentText` when the last cycle reported that only images were left to upload. */
+let sentBeforeImages = ''
 /** How many rows the last upgrade has processed. */
 let upgradedRows = 0
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
 const originalFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
-  const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
-  if (rows > pageFailure.rows && String(request[0]).includes(pageFailure.urlPart)) return failWith(pageFailure.failure)
-  sentText += `${request[0]} ${toText(request[1]?.body)}`
+  const url = String(request[0])
+  const requestedRows = Number(/[?&]limit=(\d+)/.exec(url)?.[1] ?? 0)
+  if (requestedRows > pageFailure.rows && url.includes(pageFailure.urlPart)) return failWith(pageFailure.failure)
+  sentText += `${url} ${toText(request[1]?.body)}`
   return requestInCycle(async () => {
     const response = await originalFetch(...request)
-    return unknownColumn && rows > 0 ? addColumn(response) : response
+    return unknownColumn && requestedRows > 0 ? addUnknownColumn(response) : response
   })
 }
 
@@ -108,7 +113,7 @@ async function failWith(failure: Error | object): Promise<Response> {
   return Response.json(failure, { status: 500 })
 }
 
-async function addColumn(response: Response): Promise<Response> {
+async function addUnknownColumn(response: Response): Promise<Response> {
   const rows = (await response.json()) as object[]
   return Response.json(rows.map((row) => ({ ...row, [unknownColumn]: 1 })))
 }
@@ -149,7 +154,7 @@ const device = {
   },
 
   hasSent: (words: string) => sentText.includes(words),
-  hasSentWithWords: (words: string) => sentBeforePhotos.includes(words),
+  hasSentWithWords: (words: string) => sentBeforeImages.includes(words),
   countUpdated: () => upgradedRows,
 
   /**
@@ -186,7 +191,7 @@ const device = {
         runSyncCycle(
           openSession(init, journal, () => init.accessToken),
           (event) => {
-            if (event.type === 'rows-done') sentBeforePhotos = sentText
+            if (event.type === 'rows-done') sentBeforeImages = sentText
             else upgradedRows = event.processed
           },
         ).then(resolve),
@@ -217,18 +222,18 @@ const device = {
     for (const name of readdirSync(getAttachmentsDir())) truncateSync(join(getAttachmentsDir(), name), 100)
   },
 
-  /** Returns "available" or "missing" for each photo, or the error message if it can't be decrypted. */
+  /** Returns "available" or "missing" for each image, or the error message if it can't be decrypted. */
   lookAtPhotos: () =>
     Promise.all(
       getAllActiveAttachmentFileRecords().map(async ({ id }) => {
-        const photo = await readImageAttachment(id).catch((error: Error) => error.message)
-        return typeof photo === 'string' ? photo : photo.status
+        const result = await readImageAttachment(id).catch((error: Error) => error.message)
+        return typeof result === 'string' ? result : result.status
       }),
     ),
 
   removePhotoFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
 
-  /** Returns the ids of photos whose files aren't on this device. */
+  /** Returns the ids of images whose files aren't on this device. */
   missingPhotos(): string[] {
     const fileNames = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []
     return getAllActiveAttachmentFileRecords()

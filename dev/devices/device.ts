@@ -25,34 +25,31 @@ export type Device = {
 
 const bundled = bundleProgram(join(import.meta.dirname, 'device.test-program.ts'))
 
+type Message = { id: number; result: never; error?: string }
+
+/** Starts the process of a device. It has no journal until `begin` is called. */
 export async function startDevice(): Promise<Device> {
   const program = await bundled
   const pendingCalls = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   let lastId = 0
-  let child = await start()
+  let child = await startProcess(program, settleCall)
   let home = ''
   let settings: DeviceSettings
 
-  async function start(): Promise<ChildProcess> {
-    const process = fork(program, { execArgv: ['--enable-source-maps'], serialization: 'advanced' })
-    await new Promise<void>((resolve, reject) => {
-      process.once('message', () => resolve())
-      process.once('exit', (code) => reject(new Error(`The device ended with ${code}`)))
-    })
-    process.on('message', ({ id, result, error }: { id: number; result: never; error?: string }) => {
-      if (error === undefined) pendingCalls.get(id)?.resolve(result)
-      else pendingCalls.get(id)?.reject(new Error(error))
-      pendingCalls.delete(id)
-    })
-    return process
-  }
-
+  /** Calls a function in the device's process. */
   const callDevice = (action: string, args: unknown[]) =>
     new Promise<never>((resolve, reject) => {
       const id = ++lastId
       pendingCalls.set(id, { resolve, reject })
       child.send({ id, action, args })
     })
+
+  function settleCall({ id, result, error }: Message) {
+    const call = pendingCalls.get(id)
+    pendingCalls.delete(id)
+    if (error === undefined) call?.resolve(result)
+    else call?.reject(new Error(error))
+  }
 
   async function kill() {
     const exited = new Promise((resolve) => child.once('exit', resolve))
@@ -62,14 +59,14 @@ export async function startDevice(): Promise<Device> {
     pendingCalls.clear()
   }
 
-  const deleteHome = () => home && rmSync(home, { recursive: true, force: true })
+  const deleteHome = (path: string) => path && rmSync(path, { recursive: true, force: true })
   const localFunctions: Pick<Device, 'begin' | 'setClock' | 'killAndStart' | 'close'> = {
-    async begin(given) {
+    async begin(newSettings) {
       const oldHome = home
-      settings = given
+      settings = newSettings
       home = mkdtempSync(join(tmpdir(), 'orvale-device-'))
       await callDevice('begin', [settings, home])
-      if (oldHome) rmSync(oldHome, { recursive: true, force: true })
+      deleteHome(oldHome)
     },
     async setClock(clockOffsetMs) {
       settings = { ...settings, clockOffsetMs }
@@ -77,18 +74,30 @@ export async function startDevice(): Promise<Device> {
     },
     async killAndStart() {
       await kill()
-      child = await start()
+      child = await startProcess(program, settleCall)
       await callDevice('begin', [settings, home])
     },
     close() {
       child.kill('SIGKILL')
-      deleteHome()
+      deleteHome(home)
     },
   }
+  // All other functions run in the device's process.
   return new Proxy(localFunctions as Device, {
     get: (_, name: string) => {
       if (name === 'then') return undefined // with a `then` function, `await` would treat the device as a promise
       return localFunctions[name as keyof typeof localFunctions] ?? ((...args: unknown[]) => callDevice(name, args))
     },
   })
+}
+
+/** Starts the program, and waits for its first message, which says that it is ready. */
+async function startProcess(program: string, onMessage: (message: Message) => void): Promise<ChildProcess> {
+  const child = fork(program, { execArgv: ['--enable-source-maps'], serialization: 'advanced' })
+  await new Promise<void>((resolve, reject) => {
+    child.once('message', () => resolve())
+    child.once('exit', (code) => reject(new Error(`The device ended with ${code}`)))
+  })
+  child.on('message', onMessage)
+  return child
 }

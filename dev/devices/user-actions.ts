@@ -1,5 +1,5 @@
 /**
- * The actions of a user on a simulated device: writing and removing sentences, adding photos, and everything else that
+ * The actions of a user on a simulated device: writing and removing sentences, adding images, and everything else that
  * changes a journal. The text of a day is saved by the same code as in the real program.
  */
 
@@ -67,8 +67,8 @@ onDatabaseChanged(() => {
 })
 
 /** Shows the current text in the editor. */
-function refreshEditor(opened: Page) {
-  opened.text = structuredClone(opened.autosave.text)
+function refreshEditor(shownPage: Page) {
+  shownPage.text = structuredClone(shownPage.autosave.text)
 }
 
 /** Passes the editor's text to the autosave after a change. Returns false if the text can't be changed now. */
@@ -76,7 +76,7 @@ function submitText({ autosave, view, text }: Page): boolean {
   return autosave.updateText(text, view, autosave.state.editorKey)
 }
 
-/** Returns the item at a relative position, from 0 to 1. */
+/** Returns the item at a relative position of a list, from 0 to 1. */
 const pickAt = <Item>(items: Item[], position: number): Item | undefined => items[Math.floor(position * items.length)]
 
 /** Ignores the errors that occur if another device has just deleted the day. Throws all others. */
@@ -84,21 +84,31 @@ function ignoreDeletedDay(error: Error) {
   if (!['Entry not found', 'The journal entry could not be saved.'].includes(error.message)) throw error
 }
 
-const paragraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
+const createParagraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
+
+/** Inserts an empty paragraph at a relative position of the text, from 0 to 1. */
+function insertParagraph({ text }: Page, position: number): EntryBlock {
+  const paragraph = createParagraph(`block-${Math.floor(position * 1e9)}`)
+  text.splice(Math.floor(position * (text.length + 1)), 0, paragraph)
+  return paragraph
+}
 
 const listActiveIds = (table: string) =>
   getDatabase().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
 
 /** Starts without an open page. Call this after opening a journal. */
-export function resetPage(id: string) {
-  userId = id
+export function resetPage(newUserId: string) {
+  userId = newUserId
   page = null
 }
 
 export const userActions = {
   /** Saves the text of a day directly, without opening its page. */
   writeDay(day: string, ...sentences: string[]) {
-    const blocks = sentences.map((text) => ({ ...paragraph(text), content: [{ type: 'text', text, styles: {} }] }))
+    const blocks = sentences.map((text) => ({
+      ...createParagraph(text),
+      content: [{ type: 'text', text, styles: {} }],
+    }))
     return upsertEntry({ entry_date: day, content: JSON.stringify(blocks) })?.id
   },
 
@@ -128,17 +138,11 @@ export const userActions = {
   add(sentence: string, position: number, isNewBlock: boolean): boolean {
     if (!page) return false
     refreshEditor(page)
-    let block = isNewBlock
-      ? undefined
-      : pickAt(
-          page.text.filter(({ type }) => type === 'paragraph'),
-          position,
-        )
-    if (!block) {
-      block = paragraph(`block-${Math.floor(position * 1e9)}`)
-      page.text.splice(Math.floor(position * (page.text.length + 1)), 0, block)
-    }
-    ;(block.content as unknown[]).push({ type: 'text', text: `${sentence}. `, styles: {} })
+    const paragraphs = page.text.filter(({ type }) => type === 'paragraph')
+    const existingParagraph = isNewBlock ? undefined : pickAt(paragraphs, position)
+    const paragraph = existingParagraph ?? insertParagraph(page, position)
+    const content = paragraph.content as unknown[]
+    content.push({ type: 'text', text: `${sentence}. `, styles: {} })
     return submitText(page)
   },
 
@@ -149,8 +153,8 @@ export const userActions = {
     const block = pickAt(page.text, position)
     if (!block) return []
     const content = block.content as unknown[] | undefined
-    const isBlock = isWholeBlock || !content || content.length < 2
-    const removed = isBlock
+    const removesBlock = isWholeBlock || !content || content.length < 2
+    const removed = removesBlock
       ? page.text.splice(page.text.indexOf(block), 1)
       : content.splice(Math.floor(position * content.length), 1)
     return submitText(page) ? sentencesIn(removed) : []
@@ -244,7 +248,7 @@ export const userActions = {
     }
   },
 
-  /** Links a photo to a moment and a thread, unless they are linked. Two devices can create the same links at once. */
+  /** Links an image to a moment and a thread, unless they are linked. Two devices can create the same links at once. */
   linkImage(position: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>
       pickAt(listActiveIds(table), position),

@@ -9,7 +9,7 @@ import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-doc
 import { citationLink } from '#shared/citation-markers.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import type { MonthKey } from '#shared/day-key.ts'
-import type { SynthesisSourceData } from '#shared/synthesis.ts'
+import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { TEST_USER_ID } from '../test-user.ts'
 import type { Chance } from './chance.ts'
 
@@ -19,56 +19,41 @@ export interface MomentContext {
   imageIds: string[]
 }
 
-const MAX_SCENES = 4
+interface ThreadMoments {
+  thread: ThreadRow
+  moments: MomentContext[]
+}
 
-export function createChapter(key: MonthKey, moments: MomentContext[], random: Chance): SynthesisRow {
+const MAX_SCENES = 4
+const MOMENTS_PER_SCENE = 7
+
+export function createChapter(month: MonthKey, moments: MomentContext[], random: Chance): SynthesisRow {
+  const period = { kind: 'month', key: month } as const
   const registry = new CitationRegistry()
   for (const { moment } of moments) {
     const citation = registry.registerMoment(moment)
     registry.addEvidence(citation, 'moment_summary', moment.summary)
   }
   const threads = groupByThread(moments)
-  const scenes = threads.slice(0, MAX_SCENES).map(({ thread, moments: threadMoments }, sceneIndex) => {
-    return createScene(sceneIndex, thread, threadMoments.slice(0, 7), registry, random)
-  })
-  const names = threads.slice(0, 3).map(({ thread }) => thread.name)
+  const scenes = threads.slice(0, MAX_SCENES).map((thread, index) => createScene(index, thread, registry, random))
+  const text = scenes.flatMap(({ paragraphs }) => paragraphs).join('\n')
+  const mainNames = threads.slice(0, 3).map(({ thread }) => thread.name)
   const document: ChapterDocument = {
     version: 1,
-    title: names.join(', ').slice(0, 120),
-    summary: `A month of ${moments.length} moments, most of them about ${names.join(', ')}.`,
+    title: mainNames.join(', ').slice(0, 120),
+    summary: `A month of ${moments.length} moments, most of them about ${mainNames.join(', ')}.`,
     scenes,
   }
-
-  const period = { kind: 'month', key } as const
-  const dates = moments.map(({ moment }) => moment.date)
-  const source: SynthesisSourceData = {
-    version: 1,
-    period,
-    statistics: {
-      totalMoments: moments.length,
-      activeDays: new Set(dates).size,
-      distinctRelatedThreads: threads.length,
-    },
-    moments: moments.map(({ moment: { id, name, summary, date, updated_at: updatedAt } }) => {
-      return { id, name, summary, date, updatedAt }
-    }),
-    threads: threads.map(({ thread: { id, name, summary, updated_at: updatedAt }, moments: threadMoments }) => {
-      return { id, name, summary, updatedAt, linkedMomentCount: threadMoments.length }
-    }),
-  }
-  const [year = 0, month = 0] = key.split('-').map(Number)
-  const writtenAt = new Date(Date.UTC(year, month, 1, 9)).toISOString()
+  const { lastDay, writtenAt } = getMonthTimes(month)
   return {
     id: getSynthesisId(TEST_USER_ID, period),
     period_kind: 'month',
-    period_key: key,
+    period_key: month,
     content: JSON.stringify(document),
-    source_data: JSON.stringify(source),
-    citations: serializeReflectionCitations(
-      registry.finalize(scenes.flatMap(({ paragraphs }) => paragraphs).join('\n')),
-    ),
-    coverage_start: `${key}-01`,
-    coverage_end: new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10),
+    source_data: JSON.stringify(createSourceData(period, moments, threads)),
+    citations: serializeReflectionCitations(registry.finalize(text)),
+    coverage_start: `${month}-01`,
+    coverage_end: lastDay,
     is_stale: false,
     prompt_version: SYNTHESIS_PROMPT_VERSION,
     model: 'made-up',
@@ -79,54 +64,98 @@ export function createChapter(key: MonthKey, moments: MomentContext[], random: C
   }
 }
 
-function groupByThread(moments: MomentContext[]): { thread: ThreadRow; moments: MomentContext[] }[] {
+/** Returns the last day of the month, and the time when its chapter was written: the next morning. */
+function getMonthTimes(key: MonthKey): { lastDay: string; writtenAt: string } {
+  const [year = 0, month = 0] = key.split('-').map(Number)
+  // Date.UTC counts the months from 0, so `month` is the next month. Its day 0 is the last day of this month.
+  return {
+    lastDay: new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10),
+    writtenAt: new Date(Date.UTC(year, month, 1, 9)).toISOString(),
+  }
+}
+
+/** Returns the data from which the chapter was written. */
+function createSourceData(
+  period: SynthesisPeriod,
+  moments: MomentContext[],
+  threads: ThreadMoments[],
+): SynthesisSourceData {
+  const days = new Set(moments.map(({ moment }) => moment.date))
+  return {
+    version: 1,
+    period,
+    statistics: { totalMoments: moments.length, activeDays: days.size, distinctRelatedThreads: threads.length },
+    moments: moments.map(({ moment: { id, name, summary, date, updated_at } }) => {
+      return { id, name, summary, date, updatedAt: updated_at }
+    }),
+    threads: threads.map(({ thread: { id, name, summary, updated_at }, moments: threadMoments }) => {
+      return { id, name, summary, updatedAt: updated_at, linkedMomentCount: threadMoments.length }
+    }),
+  }
+}
+
+/** Returns the threads with their moments. The thread with the most moments comes first. */
+function groupByThread(moments: MomentContext[]): ThreadMoments[] {
   const momentsByThread = new Map<ThreadRow, MomentContext[]>()
   for (const moment of moments) {
     for (const thread of moment.threads) momentsByThread.set(thread, [...(momentsByThread.get(thread) ?? []), moment])
   }
-  return [...momentsByThread]
-    .map(([thread, moments]) => ({ thread, moments }))
-    .sort((a, b) => b.moments.length - a.moments.length)
+  return Array.from(momentsByThread, ([thread, threadMoments]) => ({ thread, moments: threadMoments })).sort(
+    (a, b) => b.moments.length - a.moments.length,
+  )
 }
 
 /** Creates a scene about a thread. The first scene has a timeline, the second a number, and the others a quotation. */
 function createScene(
   sceneIndex: number,
-  thread: ThreadRow,
-  moments: MomentContext[],
+  { thread, moments: allMoments }: ThreadMoments,
   registry: CitationRegistry,
   random: Chance,
 ): ChapterNarrativeScene {
-  const sourceKey = (moment: MomentRow) => registry.registerMoment(moment).key
-  const sentences = moments.map(({ moment }) => {
-    const day = new Date(moment.date).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', timeZone: 'UTC' })
-    return `${day} brought ${citationLink(`“${moment.name}”`, sourceKey(moment))}. ${moment.summary}`
-  })
+  const moments = allMoments.slice(0, MOMENTS_PER_SCENE)
+  const sentences = moments.map(({ moment }) => describeMoment(moment, registry))
   const half = Math.ceil(sentences.length / 2)
+  const paragraphs = [sentences.slice(0, half), sentences.slice(half)].filter(({ length }) => length > 0)
+  const images = moments.flatMap(({ moment, imageIds }) =>
+    imageIds.map((attachmentId) => ({ momentId: moment.id, attachmentId })),
+  )
+  const dayCount = countDays(thread, moments, registry)
+  return {
+    id: random.uuid(),
+    sourceMomentIds: moments.map(({ moment }) => moment.id),
+    gallery: { layout: 'auto', images: images.slice(0, 12) },
+    type: 'narrative',
+    title: thread.name ?? '',
+    paragraphs: paragraphs.map((paragraph) => paragraph.join(' ')),
+    timeline: sceneIndex === 0 && moments.length >= 3 ? createTimeline(moments, registry) : null,
+    figures: sceneIndex === 1 ? { items: [dayCount] } : null,
+    pullQuote: sceneIndex > 1 ? (moments[0]?.moment.summary ?? null) : null,
+  }
+}
+
+function describeMoment(moment: MomentRow, registry: CitationRegistry): string {
+  const day = new Date(moment.date).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', timeZone: 'UTC' })
+  const link = citationLink(`“${moment.name}”`, registry.registerMoment(moment).key)
+  return `${day} brought ${link}. ${moment.summary}`
+}
+
+function createTimeline(moments: MomentContext[], registry: CitationRegistry): ChapterNarrativeScene['timeline'] {
   const items = moments.map(({ moment }) => ({
     date: moment.date,
     title: moment.name ?? '',
     text: moment.summary ?? '',
-    sourceKey: sourceKey(moment),
+    sourceKey: registry.registerMoment(moment).key,
   }))
-  const distinctDays = String(new Set(moments.map(({ moment }) => moment.date)).size)
-  const dayCount = { kind: 'entry_count', value: distinctDays, sourceKey: registry.registerThread(thread).key } as const
+  return { items }
+}
+
+function countDays(thread: ThreadRow, moments: MomentContext[], registry: CitationRegistry) {
+  const days = new Set(moments.map(({ moment }) => moment.date))
   return {
-    id: random.uuid(),
-    sourceMomentIds: moments.map(({ moment }) => moment.id),
-    gallery: {
-      layout: 'auto',
-      images: moments
-        .flatMap(({ moment, imageIds }) => imageIds.map((attachmentId) => ({ momentId: moment.id, attachmentId })))
-        .slice(0, 12),
-    },
-    type: 'narrative',
-    title: thread.name ?? '',
-    paragraphs: [sentences.slice(0, half), sentences.slice(half)]
-      .filter(({ length }) => length > 0)
-      .map((part) => part.join(' ')),
-    timeline: sceneIndex === 0 && items.length >= 3 ? { items } : null,
-    figures: sceneIndex === 1 ? { items: [{ ...dayCount, label: `Days with ${thread.name}`, evidence: null }] } : null,
-    pullQuote: sceneIndex > 1 ? (moments[0]?.moment.summary ?? null) : null,
-  }
+    kind: 'entry_count',
+    value: String(days.size),
+    sourceKey: registry.registerThread(thread).key,
+    label: `Days with ${thread.name}`,
+    evidence: null,
+  } as const
 }

@@ -5,7 +5,6 @@
 
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, QuoteRow, RelationRow, ThreadRow } from '#db/records/memory.ts'
-import type { SyncColumns } from '#db/records/sync-columns.ts'
 import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
 import { type Chance, createChance } from './chance.ts'
 import {
@@ -45,16 +44,25 @@ export interface DiaryDay {
 }
 
 type ThreadKind = keyof typeof SENTENCES
-/** The days are counted from the first day of the journal, which is 0. */
+/** `beginsOn` and `endsOn` are numbers of days. The first day of the journal is 0. */
 type Thread = ThreadRow & { kind: ThreadKind; name: string; beginsOn: number; endsOn: number }
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** Number of threads that last for the whole time. Most moments are about these. */
 const LASTING_THREADS = 40
-/** Numbers of threads that the moments are about, in turn. */
+/** How many threads each moment is about: the first moment one thread, the second moment two, and so on. */
 const THREADS_PER_MOMENT = [1, 2, 3, 2]
 /** Number of days at the end that are still drafts. They haven't been analysed, so they have no moments. */
 const DRAFT_DAYS = 3
+
+/** For each kind of thread: the two parts of the names, and the share of all threads. */
+const THREAD_KINDS = [
+  { kind: 'RELATIONSHIP', names: [FIRST_NAMES, LAST_NAMES], share: 0.4 },
+  { kind: 'WORK', names: [CLIENTS, DELIVERABLES], share: 0.35 },
+  { kind: 'INTEREST', names: [HOBBIES, REGIONS], share: 0.15 },
+  { kind: 'HEALTH', names: [BODY_PARTS, HEALTH_MATTERS], share: 0.1 },
+] as const
+const THREAD_SUMMARY = '{thread} has been part of this journal for a while. Often there is {food}, often {small}.'
 
 export function createDiary(size: DiarySize): { threads: ThreadRow[]; days: Iterable<DiaryDay> } {
   const random = createChance(size.seed)
@@ -65,18 +73,18 @@ export function createDiary(size: DiarySize): { threads: ThreadRow[]; days: Iter
 }
 
 function* createDays(size: DiarySize, firstDay: number, threads: Thread[], random: Chance): Generator<DiaryDay> {
-  const scenesPerDay = [
-    ...distribute(size.moments, size.days - DRAFT_DAYS, random),
-    ...Array<number>(DRAFT_DAYS).fill(2),
-  ]
+  const analysedDays = size.days - DRAFT_DAYS
+  const momentsPerDay = [...distribute(size.moments, analysedDays, random), ...Array<number>(DRAFT_DAYS).fill(2)]
   const pickThreads = createThreadPicker(threads, random)
   let momentCount = 0
-  for (const [day, count] of scenesPerDay.entries()) {
+  const pickThreadsOfNextMoment = (day: number) => {
+    const threadCount = THREADS_PER_MOMENT[momentCount++ % THREADS_PER_MOMENT.length] as number
+    return pickThreads(day, threadCount)
+  }
+  for (const [day, count] of momentsPerDay.entries()) {
     const date = new Date(firstDay + day * DAY_MS).toISOString().slice(0, 10)
-    const scenes = Array.from({ length: count }, () => {
-      return pickThreads(day, THREADS_PER_MOMENT[momentCount++ % THREADS_PER_MOMENT.length] as number)
-    })
-    yield createDay(date, scenes, day >= size.days - DRAFT_DAYS, random)
+    const scenes = Array.from({ length: count }, () => pickThreadsOfNextMoment(day))
+    yield createDay(date, scenes, day >= analysedDays, random)
   }
 }
 
@@ -84,11 +92,13 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
 export function distribute(total: number, days: number, random: Chance): number[] {
   const totalBefore = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => totalBefore(day + 1) - totalBefore(day))
+  // Move a random part of each even day's number to the next day, or the other way round.
   for (let day = 0; day + 1 < days; day += 2) {
-    const maxShift = Math.min(5, counts[day] as number, counts[day + 1] as number)
+    const [count, nextCount] = counts.slice(day, day + 2) as [number, number]
+    const maxShift = Math.min(5, count, nextCount)
     const shift = random.between(-maxShift, maxShift)
-    counts[day] = (counts[day] as number) + shift
-    counts[day + 1] = (counts[day + 1] as number) - shift
+    counts[day] = count + shift
+    counts[day + 1] = nextCount - shift
   }
   return counts
 }
@@ -101,61 +111,68 @@ function createThreadPicker(threads: Thread[], random: Chance) {
   const lastingThreads = threads.slice(0, LASTING_THREADS)
   const futureThreads = threads.slice(LASTING_THREADS)
   let currentThreads: Thread[] = []
+
+  const pickThread = (day: number): Thread => {
+    const next = futureThreads[0]
+    if (next && next.beginsOn <= day) {
+      futureThreads.shift()
+      currentThreads.push(next)
+      return next
+    }
+    const picksLasting = currentThreads.length < 5 || random.happens(0.55)
+    return random.pick(picksLasting ? lastingThreads : currentThreads)
+  }
+
   return (day: number, count: number): Thread[] => {
     currentThreads = currentThreads.filter(({ endsOn }) => endsOn >= day)
     const picked = new Set<Thread>()
-    while (picked.size < count) {
-      if (futureThreads[0] && futureThreads[0].beginsOn <= day) {
-        const newThread = futureThreads.shift() as Thread
-        currentThreads.push(newThread)
-        picked.add(newThread)
-      } else {
-        picked.add(random.pick(currentThreads.length < 5 || random.happens(0.55) ? lastingThreads : currentThreads))
-      }
-    }
+    while (picked.size < count) picked.add(pickThread(day))
     return [...picked]
   }
 }
 
+/** Creates a day with its entry. `scenes` contains the threads of each moment. */
 function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: Chance): DiaryDay {
-  const entryId = random.uuid()
-  const syncColumns: SyncColumns = {
-    updated_at: `${date}T21:${random.between(10, 59)}:${random.between(10, 59)}.000Z`,
-    deleted_at: null,
-    sync_status: isDraft ? 'dirty' : 'synced',
-  }
-  const paragraphs = scenes.map((sceneThreads) =>
-    sceneThreads.flatMap((thread) => writeSentences(thread, sceneThreads.length === 1 ? 3 : 2, random)),
-  )
-  const headline = random.happens(0.3) ? [fillTemplate(random.pick(HEADLINES), '', random)] : []
-  const notes = random.happens(0.25) ? random.shuffle(FILLERS).slice(0, 3) : []
-  const blocks = [
-    ...headline.map((text) => createBlock('heading', text, random, { level: 2 })),
-    ...paragraphs.map((sentences) => createBlock('paragraph', sentences.join(' '), random)),
-    ...notes.map((template) => createBlock('bulletListItem', fillTemplate(template, '', random), random)),
-  ]
+  const id = random.uuid()
+  const updated_at = `${date}T21:${random.between(10, 59)}:${random.between(10, 59)}.000Z`
+  const paragraphs = scenes.map((threads) => {
+    const sentencesPerThread = threads.length === 1 ? 3 : 2
+    return threads.flatMap((thread) => writeSentences(thread, sentencesPerThread, random))
+  })
+  const blocks = createBlocks(paragraphs, random)
   const entry: EntryRow = {
-    ...syncColumns,
-    id: entryId,
+    id,
     entry_date: date,
     content: JSON.stringify(blocks),
     is_finished: !isDraft,
     word_count: blocks.flatMap(({ content }) => content[0].text.split(' ')).length,
+    updated_at,
+    deleted_at: null,
+    sync_status: isDraft ? 'dirty' : 'synced',
   }
-
   const day: DiaryDay = { entry, moments: [], relations: [], quotes: [] }
   if (isDraft) return day
-  for (const [index, sceneThreads] of scenes.entries()) {
-    const sentences = paragraphs[index] as string[]
-    const moment = createMoment(entry, sceneThreads[0] as Thread, sentences, random)
-    moment.content = linkThreadName(moment.content ?? '', sceneThreads)
-    day.moments.push(moment)
-    for (const thread of sceneThreads) day.relations.push(createRelation(moment, thread, random))
-    if (random.happens(0.4)) {
-      day.quotes.push({ ...syncColumns, id: random.uuid(), moment_id: moment.id, content: random.pick(sentences) })
-    }
-  }
+  for (const [index, threads] of scenes.entries()) addMoment(day, threads, paragraphs[index] as string[], random)
   return day
+}
+
+/** Returns the blocks of an entry: the paragraphs, and sometimes a heading and a list of notes. */
+function createBlocks(paragraphs: string[][], random: Chance) {
+  const headings = random.happens(0.3) ? [fillTemplate(random.pick(HEADLINES), '', random)] : []
+  const notes = random.happens(0.25) ? random.shuffle(FILLERS).slice(0, 3) : []
+  return [
+    ...headings.map((text) => createBlock('heading', text, random, { level: 2 })),
+    ...paragraphs.map((sentences) => createBlock('paragraph', sentences.join(' '), random)),
+    ...notes.map((template) => createBlock('bulletListItem', fillTemplate(template, '', random), random)),
+  ]
+}
+
+/** Adds a moment to a day, with its relations to threads, and sometimes with a quote. */
+function addMoment(day: DiaryDay, threads: Thread[], sentences: string[], random: Chance): void {
+  const moment = createMoment(day.entry, threads, sentences, random)
+  day.moments.push(moment)
+  for (const thread of threads) day.relations.push(createRelation(moment, thread, random))
+  if (random.happens(0.4)) day.quotes.push(createQuote(moment, sentences, random))
 }
 
 function writeSentences(thread: Thread, count: number, random: Chance): string[] {
@@ -163,20 +180,21 @@ function writeSentences(thread: Thread, count: number, random: Chance): string[]
   return templates.map((template) => fillTemplate(template, thread.name, random))
 }
 
-function createMoment(entry: EntryRow, mainThread: Thread, sentences: string[], random: Chance): MomentRow {
-  const significance = random.between(0, 100)
+function createMoment(entry: EntryRow, threads: Thread[], sentences: string[], random: Chance): MomentRow {
+  const [mainThread] = threads as [Thread]
+  const score = random.between(0, 100)
   return {
     id: random.uuid(),
     entry_id: entry.id,
     date: entry.entry_date,
     name: fillTemplate(random.pick(MOMENT_NAMES[mainThread.kind]), mainThread.name, random),
     summary: fillTemplate(random.pick(SUMMARIES), mainThread.name, random),
-    content: sentences.join(' '),
+    content: linkThreadName(sentences.join(' '), threads),
     description: null,
     legacy_type: null,
     legacy_importance: 0.2,
-    significance: significance > 85 ? 'high' : significance > 50 ? 'medium' : 'low',
-    significance_score: significance / 100,
+    significance: getSignificance(score),
+    significance_score: score / 100,
     emotion_tags: random.shuffle(EMOTIONS).slice(0, random.between(1, 3)),
     enrichment_status: 'enriched',
     enrichment_scope: 'all',
@@ -189,12 +207,15 @@ function createMoment(entry: EntryRow, mainThread: Thread, sentences: string[], 
   }
 }
 
+function getSignificance(score: number): MomentRow['significance'] {
+  if (score > 85) return 'high'
+  return score > 50 ? 'medium' : 'low'
+}
+
 /** Makes the name of the first thread a link to all threads of the moment, as the analysis does. */
 function linkThreadName(text: string, threads: Thread[]): string {
-  return text.replace(
-    threads[0]?.name ?? '',
-    (name) => `[${name}](${createMomentThreadHref(threads.map(({ id }) => id))})`,
-  )
+  const url = createMomentThreadHref(threads.map(({ id }) => id))
+  return text.replace(threads[0]?.name ?? '', (name) => `[${name}](${url})`)
 }
 
 function createRelation(moment: MomentRow, thread: Thread, random: Chance): RelationRow {
@@ -205,6 +226,17 @@ function createRelation(moment: MomentRow, thread: Thread, random: Chance): Rela
     entry_id: moment.entry_id,
     significance_score: random.between(0, 100) / 100,
     tags: random.happens(0.3) ? [random.pick(RELATION_TAGS)] : [],
+    updated_at: moment.updated_at,
+    deleted_at: null,
+    sync_status: 'synced',
+  }
+}
+
+function createQuote(moment: MomentRow, sentences: string[], random: Chance): QuoteRow {
+  return {
+    id: random.uuid(),
+    moment_id: moment.id,
+    content: random.pick(sentences),
     updated_at: moment.updated_at,
     deleted_at: null,
     sync_status: 'synced',
@@ -222,51 +254,46 @@ function createBlock(type: string, text: string, random: Chance, props = {}) {
   }
 }
 
-function fillTemplate(template: string, thread: string, random: Chance): string {
-  const text = template.replace(/\{(\w+)\}/g, (_placeholder, name: string) =>
-    name === 'thread' ? thread : random.pick(SLOTS[name] ?? ['']),
-  )
+/** Replaces the placeholders in a template. `{thread}` becomes the name of the thread, and others a random text. */
+function fillTemplate(template: string, threadName: string, random: Chance): string {
+  const text = template.replace(/\{(\w+)\}/g, (_placeholder, name: string) => {
+    return name === 'thread' ? threadName : random.pick(SLOTS[name] ?? [''])
+  })
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
 function createThreads({ days, threads: count }: DiarySize, firstDay: number, random: Chance): Thread[] {
-  const createSubjects = (
-    kind: ThreadKind,
-    firstParts: readonly string[],
-    secondParts: readonly string[],
-    share: number,
-  ) =>
-    random
-      .shuffle(firstParts.flatMap((first) => secondParts.map((second) => `${first} ${second}`)))
-      .slice(0, Math.round(count * share))
-      .map((name) => ({ kind, name }))
-  const subjects = random.shuffle([
-    ...createSubjects('RELATIONSHIP', FIRST_NAMES, LAST_NAMES, 0.4),
-    ...createSubjects('WORK', CLIENTS, DELIVERABLES, 0.35),
-    ...createSubjects('INTEREST', HOBBIES, REGIONS, 0.15),
-    ...createSubjects('HEALTH', BODY_PARTS, HEALTH_MATTERS, 0.1),
-  ])
-  return subjects.map(({ kind, name }, index) => {
-    const beginsOn =
-      index < LASTING_THREADS ? 0 : Math.floor(((index - LASTING_THREADS) * (days - 10)) / subjects.length)
-    const startedAt = new Date(firstDay + beginsOn * DAY_MS).toISOString()
+  const namedThreads = random.shuffle(THREAD_KINDS.flatMap((kind) => createNamedThreads(kind, count, random)))
+  return namedThreads.map(({ kind, name }, index) => {
+    const isLasting = index < LASTING_THREADS
+    const beginsOn = isLasting ? 0 : Math.floor(((index - LASTING_THREADS) * (days - 10)) / namedThreads.length)
     return {
       kind,
       // The people of lasting threads are called by their first names.
-      name: kind === 'RELATIONSHIP' && index < LASTING_THREADS ? (FIRST_NAMES[index] as string) : name,
+      name: isLasting && kind === 'RELATIONSHIP' ? (FIRST_NAMES[index] as string) : name,
       beginsOn,
-      endsOn: index < LASTING_THREADS ? days : beginsOn + random.between(5, 90),
+      endsOn: isLasting ? days : beginsOn + random.between(5, 90),
       id: random.uuid(),
       type: kind,
-      summary: fillTemplate(
-        '{thread} has been part of this journal for a while. Often there is {food}, often {small}.',
-        name,
-        random,
-      ),
+      summary: fillTemplate(THREAD_SUMMARY, name, random),
       summary_moment_count: 0,
-      updated_at: startedAt,
+      updated_at: new Date(firstDay + beginsOn * DAY_MS).toISOString(),
       deleted_at: null,
       sync_status: 'synced',
     }
   })
+}
+
+/**
+ * Returns the threads of one kind. Each name is unique and combined from two parts, such as a first and a last name.
+ */
+function createNamedThreads(
+  { kind, names, share }: (typeof THREAD_KINDS)[number],
+  threadCount: number,
+  random: Chance,
+) {
+  const [firstParts, secondParts] = names
+  const allNames = firstParts.flatMap((first) => secondParts.map((second) => `${first} ${second}`))
+  const chosenNames = random.shuffle(allNames).slice(0, Math.round(threadCount * share))
+  return chosenNames.map((name) => ({ kind, name }))
 }

@@ -1,10 +1,11 @@
 /** Creates the images of the sample journal. Most tests and benchmarks need only their rows, and not the files. */
 
 import { randomBytes, randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { link, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { EntryAttachmentRow } from '#db/records/journal.ts'
+import type { EntryAttachmentRow, EntryRow } from '#db/records/journal.ts'
 import type { MomentAttachmentRow, ThreadAttachmentRow } from '#db/records/memory.ts'
 import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
 import { getAttachmentPath, getAttachmentsDir } from '#main/paths.ts'
@@ -28,33 +29,48 @@ export interface ImageRows {
  * Adds an image to the text of a day, and returns the rows to insert for it. If the day has moments, the image is
  * linked to one of them.
  */
-export function addImageToDay({ entry, moments, relations }: DiaryDay, random: Chance): ImageRows {
+export function addImageToDay(day: DiaryDay, random: Chance): ImageRows {
   const id = random.uuid()
   const name = `${random.pick(['morning', 'on the way', 'by the water', 'the view', 'evening'])}.jpg`
-  const blocks = JSON.parse(entry.content ?? '[]')
-  const props = { url: createAttachmentUrl(id), name, caption: '', showPreview: true, textAlignment: 'left' }
-  blocks.splice(random.between(1, blocks.length), 0, { id: random.uuid(), type: 'image', props, children: [] })
-  entry.content = JSON.stringify(blocks)
+  insertImageBlock(day.entry, { url: createAttachmentUrl(id), name }, random)
 
-  const { updated_at, deleted_at, sync_status } = entry
-  const syncColumns = { updated_at, deleted_at, sync_status }
+  const { id: entry_id, updated_at, deleted_at, sync_status } = day.entry
   const metadata: AttachmentMetadata = { version: 1, originalName: name, ...IMAGE_PROPERTIES }
   const image: EntryAttachmentRow = {
-    ...syncColumns,
     id,
-    entry_id: entry.id,
+    entry_id,
     attachment_type: 'image',
     storage_key: `${TEST_USER_ID}/${id}.ovat`,
     metadata: JSON.stringify(metadata),
     encryption_version: 1,
-    analysis_status: moments.length > 0 ? 'analyzed' : 'not_analyzed',
+    analysis_status: day.moments.length > 0 ? 'analyzed' : 'not_analyzed',
     analysis_revision: 1,
+    updated_at,
+    deleted_at,
+    sync_status,
   }
-  if (moments.length === 0) return { image, links: null }
+  return { image, links: day.moments.length > 0 ? linkImage(image, day, random) : null }
+}
+
+/** Adds an image block at a random place below the first block. */
+function insertImageBlock(entry: EntryRow, { url, name }: { url: string; name: string }, random: Chance): void {
+  const blocks = JSON.parse(entry.content ?? '[]')
+  const index = random.between(1, blocks.length)
+  const props = { url, name, caption: '', showPreview: true, textAlignment: 'left' }
+  blocks.splice(index, 0, { id: random.uuid(), type: 'image', props, children: [] })
+  entry.content = JSON.stringify(blocks)
+}
+
+/** Links an image to a random moment of the day, and to the moment's first thread. */
+function linkImage(image: EntryAttachmentRow, { moments, relations }: DiaryDay, random: Chance): ImageRows['links'] {
+  const { id: attachment_id, updated_at, deleted_at, sync_status } = image
+  const columns = { attachment_id, updated_at, deleted_at, sync_status }
   const moment_id = random.pick(moments).id
   const thread_id = relations.find((relation) => relation.moment_id === moment_id)?.thread_id ?? ''
-  const moment = { ...syncColumns, id: random.uuid(), moment_id, attachment_id: id }
-  return { image, links: { moment, thread: { ...syncColumns, id: random.uuid(), thread_id, attachment_id: id } } }
+  return {
+    moment: { ...columns, id: random.uuid(), moment_id },
+    thread: { ...columns, id: random.uuid(), thread_id },
+  }
 }
 
 /**
@@ -62,44 +78,47 @@ export function addImageToDay({ entry, moments, relations }: DiaryDay, random: C
  * are encrypted with the test user's key. `convert` can encrypt them with another one.
  */
 export async function createImageFiles(convert = (image: Buffer) => image): Promise<void> {
-  const folder = await getSampleImagesFolder()
-  await mkdir(getAttachmentsDir(), { recursive: true })
-  const sampleNames = await readdir(folder)
+  const sampleFolder = await getSampleImageFolder()
+  const sampleNames = await readdir(sampleFolder)
   const images = getAllActiveAttachmentFileRecords()
+  await mkdir(getAttachmentsDir(), { recursive: true })
   await Promise.all(
-    sampleNames.map(async (name, index) => {
-      const [first, ...others] = images.filter((_, imageIndex) => imageIndex % sampleNames.length === index)
+    sampleNames.map(async (sampleName, sampleIndex) => {
+      // Write the sample as the file of one image, and link the files of the other images to it.
+      const [first, ...others] = images.filter((_, index) => index % sampleNames.length === sampleIndex)
       if (!first) return
-      await writeFile(getAttachmentPath(first.id), convert(await readFile(join(folder, name))))
-      await Promise.all(others.map(({ id }) => link(getAttachmentPath(first.id), getAttachmentPath(id))))
+      const firstPath = getAttachmentPath(first.id)
+      await writeFile(firstPath, convert(await readFile(join(sampleFolder, sampleName))))
+      await Promise.all(others.map(({ id }) => link(firstPath, getAttachmentPath(id))))
     }),
   )
 }
 
 /** Returns a folder with encrypted sample images. It is kept in the system's temporary folder and reused. */
-async function getSampleImagesFolder(): Promise<string> {
+async function getSampleImageFolder(): Promise<string> {
   const folder = join(tmpdir(), `orvale-pictures-${IMAGE_PROPERTIES.bytes}`)
-  const exists = await readdir(folder).then(
-    () => true,
-    () => false,
-  )
-  if (exists) return folder
-  // Import sharp only when it is needed, because it would add to the memory that benchmarks measure.
-  const { default: sharp } = await import('sharp')
+  if (existsSync(folder)) return folder
   const temporaryFolder = `${folder}.${randomUUID()}`
   await mkdir(temporaryFolder)
   const random = createChance(3)
   const landscapes = Array.from({ length: DISTINCT_IMAGES }, () => createLandscapeSvg(random))
   await Promise.all(
-    landscapes.map(async (landscape, index) => {
-      const image = await sharp(Buffer.from(landscape)).jpeg({ quality: 88 }).toBuffer()
-      // Add random bytes until the file is as large as a photo. Decoders ignore everything after the image's end.
-      const paddedImage = Buffer.concat([image, randomBytes(IMAGE_PROPERTIES.bytes - image.length)])
-      await writeFile(join(temporaryFolder, `${index}.ovat`), encryptAttachmentBytes(paddedImage, testDek()))
+    landscapes.map(async (svg, index) => {
+      const image = await createJpeg(svg)
+      await writeFile(join(temporaryFolder, `${index}.ovat`), encryptAttachmentBytes(image, testDek()))
     }),
   )
   await rename(temporaryFolder, folder)
   return folder
+}
+
+/** Converts a drawing to a JPEG file that is as large as that of a photo. */
+async function createJpeg(svg: string): Promise<Buffer> {
+  // Import sharp only when it is needed, because it would add to the memory that benchmarks measure.
+  const { default: sharp } = await import('sharp')
+  const image = await sharp(Buffer.from(svg)).jpeg({ quality: 88 }).toBuffer()
+  const padding = randomBytes(IMAGE_PROPERTIES.bytes - image.length) // decoders ignore what follows the image
+  return Buffer.concat([image, padding])
 }
 
 const SKIES = [
@@ -115,10 +134,13 @@ function createLandscapeSvg(random: Chance): string {
   const { width, height } = IMAGE_PROPERTIES
   const [light, middle, dark] = random.pick(SKIES)
   const hills = [0.45, 0.58, 0.7, 0.84].map((level, depth) => {
+    const opacity = 0.25 + depth * 0.2
     const points = Array.from({ length: 9 }, (_, step) => {
-      return `${(step * width) / 8},${Math.round(height * (level + random.between(-6, 6) / 100))}`
+      const x = (step * width) / 8
+      const y = Math.round(height * (level + random.between(-6, 6) / 100))
+      return `${x},${y}`
     })
-    return `<polygon points="0,${height} ${points.join(' ')} ${width},${height}" fill="${dark}" opacity="${0.25 + depth * 0.2}"/>`
+    return `<polygon points="0,${height} ${points.join(' ')} ${width},${height}" fill="${dark}" opacity="${opacity}"/>`
   })
   const sun = `cx="${random.between(150, width - 150)}" cy="${random.between(180, 380)}" r="${random.between(30, 80)}"`
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">

@@ -1,6 +1,6 @@
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
-import type { EntryRow, PinnedItemRow, SettingsRow } from '#db/records/journal.ts'
+import type { EntryAnalysisRow, EntryRow, PinnedItemRow } from '#db/records/journal.ts'
 import type { MomentEmbeddingRow, MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { toStored } from '#db/records/stored.ts'
 import type { Tables } from '#db/records/tables.ts'
@@ -11,10 +11,10 @@ import { CURRENT_EMBEDDING, encodeFloat32Vector } from '#main/db-ops/moment-embe
 import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
 import { vectorOf } from '../ai-proxy/answers/embeddings.ts'
 import { insertStatement } from '../made-up-journal.ts'
-import { createChance } from './chance.ts'
+import { type Chance, createChance } from './chance.ts'
 import { createChapter, type MomentContext } from './chapters.ts'
-import { createDiary, type DiarySize, distribute } from './diary.ts'
-import { addImageToDay } from './images.ts'
+import { createDiary, type DiaryDay, type DiarySize, distribute } from './diary.ts'
+import { addImageToDay, type ImageRows } from './images.ts'
 import { createReflection } from './reflections.ts'
 
 interface JournalSize extends DiarySize {
@@ -37,6 +37,16 @@ const TEN_YEARS: JournalSize = {
   longestChatExchanges: 250,
 }
 
+const SETTINGS = {
+  first_day_of_week: 'monday',
+  spellchecker_languages: '["en-GB"]',
+  display_name: 'Alma',
+  local_scope: 'settings',
+} as const
+
+type EntryKey = Pick<EntryRow, 'id' | 'entry_date'>
+type Pin = Pick<PinnedItemRow, 'item_type' | 'moment_id' | 'thread_id' | 'entry_date'>
+
 /** Creates an encrypted file with a sample journal. */
 export function createJournalFile(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
   const connection = openEncryptedDatabase(path, databaseKeyHex)
@@ -49,74 +59,97 @@ export function createJournalFile(path: string, databaseKeyHex: string, size: Jo
 
 function writeRows(connection: Connection, size: JournalSize) {
   const insert = createInsert(connection)
-  const version = CURRENT_ENTRY_ANALYSIS_VERSION
   const { threads, days } = createDiary(size)
   for (const thread of threads) insert('threads', thread)
 
   const random = createChance(size.seed + 1)
-  const synced = { updated_at: `${size.lastDay}T08:00:00.000Z`, deleted_at: null, sync_status: 'synced' } as const
-  const pins: Pick<PinnedItemRow, 'item_type' | 'moment_id' | 'thread_id' | 'entry_date'>[] = []
-  const noTarget = { moment_id: null, thread_id: null, entry_date: null }
-  for (const thread of threads.slice(0, 4)) pins.push({ ...noTarget, item_type: 'thread', thread_id: thread.id })
-
-  const imageCounts: number[] = []
-  for (let image = 0; image < size.images; image++) {
-    const day = random.between(0, size.days - 1)
-    imageCounts[day] = (imageCounts[day] ?? 0) + 1
-  }
-
+  const imagesPerDay = spreadImages(size, random)
   const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
-  const momentContexts: MomentContext[] = []
-  const entries: Pick<EntryRow, 'id' | 'entry_date'>[] = []
+  const entries: EntryKey[] = []
+  const moments: MomentContext[] = []
   for (const day of days) {
-    const { entry, moments, relations, quotes } = day
-    const images = Array.from({ length: imageCounts[entries.length] ?? 0 }, () => addImageToDay(day, random))
-    entries.push({ id: entry.id, entry_date: entry.entry_date })
-    insert('entries', entry)
-    if (entry.is_finished) {
-      const { updated_at, deleted_at, sync_status, id: entry_id } = entry
-      const analysis = { id: random.uuid(), entry_id, status: 'done', error: null, version } as const
-      insert('entry_analysis', { ...analysis, updated_at, deleted_at, sync_status })
-    }
-    for (const moment of moments) {
-      insert('moments', moment)
-      insert('moment_embeddings', createEmbedding(moment, random.uuid()))
-      const momentRelations = relations.filter(({ moment_id }) => moment_id === moment.id)
-      const momentImages = images.filter(({ links }) => links?.moment.moment_id === moment.id)
-      momentContexts.push({
-        moment,
-        threads: momentRelations.map(({ thread_id }) => threadsById.get(thread_id) as ThreadRow),
-        imageIds: momentImages.map(({ image }) => image.id),
-      })
-    }
-    for (const relation of relations) insert('relations', relation)
-    for (const quote of quotes) insert('quotes', quote)
-    for (const { image, links } of images) {
-      insert('entry_attachments', image)
-      if (links) insert('moment_attachments', links.moment)
-      if (links) insert('thread_attachments', links.thread)
-    }
-    if (entry.entry_date.endsWith('-06-21')) {
-      pins.push({ ...noTarget, item_type: 'entry', entry_date: entry.entry_date })
-      if (moments[0]) pins.push({ ...noTarget, item_type: 'moment', moment_id: moments[0].id })
-    }
+    const { id, entry_date } = day.entry
+    const images = Array.from({ length: imagesPerDay[entries.length] ?? 0 }, () => addImageToDay(day, random))
+    insertDay(day, images, insert, random)
+    entries.push({ id, entry_date })
+    moments.push(...withThreadsAndImages(day, images, threadsById))
   }
 
-  writeThreadProfiles(connection)
-  writeChapters(momentContexts, size, insert)
-  writeChats(entries, momentContexts, size, insert)
+  updateThreadTimes(connection)
+  writeChapters(moments, size, insert)
+  writeChats(entries, moments, size, insert)
 
-  for (const [position, pin] of pins.entries()) {
-    insert('pinned_items', { ...synced, ...pin, id: random.uuid(), chat_id: null, position })
+  const syncColumns = { updated_at: `${size.lastDay}T08:00:00.000Z`, deleted_at: null, sync_status: 'synced' } as const
+  for (const [position, pin] of choosePins(threads, entries, moments).entries()) {
+    insert('pinned_items', { ...syncColumns, ...pin, id: random.uuid(), chat_id: null, position })
   }
-  const settings: Omit<SettingsRow, keyof typeof synced> = {
-    id: random.uuid(),
-    first_day_of_week: 'monday',
-    spellchecker_languages: '["en-GB"]',
-    display_name: 'Alma',
-    local_scope: 'settings',
+  insert('settings', { ...syncColumns, ...SETTINGS, id: random.uuid() })
+}
+
+/** Returns how many images each day has. */
+function spreadImages({ images, days }: JournalSize, random: Chance): number[] {
+  const imagesPerDay = Array<number>(days).fill(0)
+  for (let image = 0; image < images; image++) {
+    const day = random.between(0, days - 1)
+    imagesPerDay[day] = (imagesPerDay[day] as number) + 1
   }
-  insert('settings', { ...synced, ...settings })
+  return imagesPerDay
+}
+
+function insertDay(
+  { entry, moments, relations, quotes }: DiaryDay,
+  images: ImageRows[],
+  insert: Insert,
+  random: Chance,
+) {
+  insert('entries', entry)
+  if (entry.is_finished) insert('entry_analysis', createAnalysis(entry, random.uuid()))
+  for (const moment of moments) {
+    insert('moments', moment)
+    insert('moment_embeddings', createEmbedding(moment, random.uuid()))
+  }
+  for (const relation of relations) insert('relations', relation)
+  for (const quote of quotes) insert('quotes', quote)
+  for (const { image, links } of images) {
+    insert('entry_attachments', image)
+    if (links) insert('moment_attachments', links.moment)
+    if (links) insert('thread_attachments', links.thread)
+  }
+}
+
+function createAnalysis({ id: entry_id, updated_at, deleted_at, sync_status }: EntryRow, id: string): EntryAnalysisRow {
+  const version = CURRENT_ENTRY_ANALYSIS_VERSION
+  return { id, entry_id, status: 'done', error: null, version, updated_at, deleted_at, sync_status }
+}
+
+/** Returns the moments of a day together with their threads and images, from which chapters are written. */
+function withThreadsAndImages(
+  { moments, relations }: DiaryDay,
+  images: ImageRows[],
+  threadsById: Map<string, ThreadRow>,
+): MomentContext[] {
+  return moments.map((moment) => {
+    const momentRelations = relations.filter(({ moment_id }) => moment_id === moment.id)
+    const momentImages = images.filter(({ links }) => links?.moment.moment_id === moment.id)
+    return {
+      moment,
+      threads: momentRelations.map(({ thread_id }) => threadsById.get(thread_id) as ThreadRow),
+      imageIds: momentImages.map(({ image }) => image.id),
+    }
+  })
+}
+
+/** Pins four threads, and the entry and the first moment of each 21 June. */
+function choosePins(threads: ThreadRow[], entries: EntryKey[], moments: MomentContext[]): Pin[] {
+  const noTarget = { moment_id: null, thread_id: null, entry_date: null }
+  const pins: Pin[] = threads.slice(0, 4).map(({ id }) => ({ ...noTarget, item_type: 'thread', thread_id: id }))
+  for (const { entry_date } of entries) {
+    if (!entry_date.endsWith('-06-21')) continue
+    pins.push({ ...noTarget, item_type: 'entry', entry_date })
+    const firstMoment = moments.find(({ moment }) => moment.date === entry_date)?.moment
+    if (firstMoment) pins.push({ ...noTarget, item_type: 'moment', moment_id: firstMoment.id })
+  }
+  return pins
 }
 
 function createEmbedding({ id: moment_id, name, summary, updated_at }: MomentRow, id: string): MomentEmbeddingRow {
@@ -126,38 +159,41 @@ function createEmbedding({ id: moment_id, name, summary, updated_at }: MomentRow
 }
 
 /** Makes each thread newer than its last moment. Otherwise its profile would count as outdated. */
-function writeThreadProfiles(connection: Connection) {
+function updateThreadTimes(connection: Connection) {
   connection.exec(`
     update threads set updated_at = substr(latest, 1, 10) || 'T23:00:00.000Z'
     from (select thread_id, max(updated_at) as latest from relations group by thread_id) where thread_id = id`)
 }
 
 /** Creates a chapter for each month that has ended before the last day. */
-function writeChapters(momentContexts: MomentContext[], { seed, lastDay }: JournalSize, insert: Insert) {
+function writeChapters(moments: MomentContext[], { seed, lastDay }: JournalSize, insert: Insert) {
   const random = createChance(seed + 2)
-  const months = new Set(momentContexts.map(({ moment }) => moment.date.slice(0, 7)))
+  const currentMonth = lastDay.slice(0, 7)
+  const months = new Set(moments.map(({ moment }) => moment.date.slice(0, 7)))
   for (const month of months) {
-    const moments = momentContexts.filter(({ moment }) => moment.date.startsWith(month))
-    if (month < lastDay.slice(0, 7)) insert('syntheses', createChapter(month, moments, random))
+    if (month >= currentMonth) continue
+    const monthMoments = moments.filter(({ moment }) => moment.date.startsWith(month))
+    insert('syntheses', createChapter(month, monthMoments, random))
   }
 }
 
 /** Creates chats on days that are spread over the whole time. The longest chat is on the last day. */
 function writeChats(
-  entries: Pick<EntryRow, 'id' | 'entry_date'>[],
+  entries: EntryKey[],
   momentContexts: MomentContext[],
-  { seed, chats, messages, longestChatExchanges }: JournalSize,
+  { seed, chats: chatCount, messages: messageCount, longestChatExchanges }: JournalSize,
   insert: Insert,
 ) {
   const random = createChance(seed + 3)
   const moments = momentContexts.map(({ moment }) => moment)
-  const lengths = distribute(messages / 2 - longestChatExchanges, chats - 1, random)
-  const conversations = [
-    ...lengths.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chats })),
+  const exchangeCounts = distribute(messageCount / 2 - longestChatExchanges, chatCount - 1, random)
+  // `position` is the relative position of a chat's day in the journal. The last day has the position 1.
+  const plannedChats = [
+    ...exchangeCounts.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chatCount })),
     { exchanges: longestChatExchanges, sources: 12, position: 1 },
   ]
-  for (const { position, ...length } of conversations) {
-    const entry = entries[Math.ceil(position * entries.length) - 1] as (typeof entries)[number]
+  for (const { position, ...length } of plannedChats) {
+    const entry = entries[Math.ceil(position * entries.length) - 1] as EntryKey
     const pastMoments = moments.slice(0, Math.ceil(position * moments.length))
     const { chat, messages } = createReflection(entry, pastMoments, length, random)
     insert('chats', chat)

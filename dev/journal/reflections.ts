@@ -31,6 +31,7 @@ const CLOSINGS = [
 ]
 
 const FIVE_MINUTES = 5 * 60 * 1000
+const TWENTY_SECONDS = 20 * 1000
 
 /**
  * Creates a reflection that was started on the day of an entry.
@@ -47,22 +48,18 @@ export function createReflection(
 ): { chat: ChatRow; messages: ChatMessageRow[] } {
   const model = random.pick(REFLECT_MODEL_VALUES)
   const chat_id = random.uuid()
+  const messages: ChatMessageRow[] = []
+  const addMessage = (content: MessageContent, updated_at: string) => {
+    const columns = { id: random.uuid(), chat_id, model, message_kind: 'message', updated_at } as const
+    messages.push({ ...columns, ...content, deleted_at: null, sync_status: 'synced' })
+  }
   const startedAt = Date.parse(`${entry.entry_date}T18:00:00Z`)
-  const timeOf = (message: number) =>
-    new Date(startedAt + Math.floor(message / 2) * FIVE_MINUTES + (message % 2) * 20_000)
-  const messages = Array.from({ length: exchanges * 2 }, (_, index): ChatMessageRow => {
-    const content = index % 2 === 0 ? createQuestion(pastMoments, random) : createReply(pastMoments, sources, random)
-    return {
-      id: random.uuid(),
-      chat_id,
-      model,
-      message_kind: 'message',
-      ...content,
-      updated_at: timeOf(index).toISOString(),
-      deleted_at: null,
-      sync_status: 'synced',
-    }
-  })
+  const created_at = new Date(startedAt).toISOString()
+  for (let exchange = 0; exchange < exchanges; exchange++) {
+    const askedAt = startedAt + exchange * FIVE_MINUTES
+    addMessage(createQuestion(pastMoments, random), new Date(askedAt).toISOString())
+    addMessage(createReply(pastMoments, sources, random), new Date(askedAt + TWENTY_SECONDS).toISOString())
+  }
   const chat: ChatRow = {
     id: chat_id,
     name: fillMomentName(random.pick(TITLES), pastMoments, random),
@@ -71,11 +68,11 @@ export function createReflection(
     summary_up_to_message_id: null,
     kind: 'reflection',
     entry_id: random.happens(0.3) ? entry.id : null,
-    created_at: timeOf(0).toISOString(),
+    created_at,
     anchor_context: null,
     persona_id: DEFAULT_REFLECTION_PERSONA_ID,
     journal_memory_enabled: true,
-    updated_at: timeOf(messages.length - 1).toISOString(),
+    updated_at: messages.at(-1)?.updated_at ?? created_at,
     deleted_at: null,
     sync_status: 'synced',
   }
@@ -111,5 +108,6 @@ function createReply(pastMoments: MomentRow[], sources: number, random: Chance):
   return { role: 'assistant', content, citations, work_log: JSON.stringify(workLog) }
 }
 
-const fillMomentName = (template: string, pastMoments: MomentRow[], random: Chance) =>
-  template.replace('{name}', random.pick(pastMoments).name ?? '')
+/** Replaces `{name}` by the name of a random moment. */
+const fillMomentName = (template: string, moments: MomentRow[], random: Chance) =>
+  template.replace('{name}', random.pick(moments).name ?? '')

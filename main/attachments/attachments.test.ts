@@ -36,7 +36,7 @@ function addImage(entryId: string, change: { bytes?: Uint8Array; declaredMimeTyp
 const listImageFiles = () => readdirSync(getAttachmentsDir())
 const countImageRows = () => getDatabase().prepare('select count(*) from entry_attachments').pluck().get()
 
-test('shrinks and rotates a large photo, removes its metadata, encrypts it, and adds it to the entry', async () => {
+test('shrinks and rotates a large image, removes its metadata, encrypts it, and adds it to the entry', async () => {
   const entryId = addEntryWithPlaceholder()
   const photo = createImage(4000, 3000).withExif({ IFD0: { Artist: 'Alma' } })
   const bytes = Uint8Array.from(await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer())
@@ -70,8 +70,8 @@ const refusedFiles: [string, () => Promise<Buffer>, string][] = [
   ],
   ['a GIF', () => createImage(9, 9).gif().toBuffer(), 'Only JPEG, PNG, and WebP images are supported'],
   ['a text', async () => Buffer.from('A text'), 'Only JPEG, PNG, and WebP images are supported'],
-  ['a photo of 48 megapixels', () => createImage(8000, 6000).jpeg().toBuffer(), 'exceeds pixel limit'],
-  ['half a photo', async () => (await createImage(900, 900).jpeg().toBuffer()).subarray(0, 3000), 'premature end'],
+  ['an image of 48 megapixels', () => createImage(8000, 6000).jpeg().toBuffer(), 'exceeds pixel limit'],
+  ['half an image', async () => (await createImage(900, 900).jpeg().toBuffer()).subarray(0, 3000), 'premature end'],
   ['an animation', createAnimation, 'Animated or multi-page images are not supported'],
   ['an empty file', async () => Buffer.alloc(0), 'The selected image is empty'],
 ]

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { EntryRow } from '#db/records/journal.ts'
+import type { EntryAttachmentRow, EntryRow } from '#db/records/journal.ts'
 import { ATTACHMENT_ENCRYPTION_VERSION } from '#services/attachments/envelope.ts'
 import { writeAttachmentEnvelopeAtomically } from '#services/attachments/envelope-files.ts'
 import type { NormalizedImage } from '#services/attachments/worker-messages.ts'
@@ -24,8 +24,8 @@ import { getAttachmentPath } from '../paths.ts'
 import { normalizeAndEncryptImage } from './normalizer.ts'
 
 export async function importImageAttachment(input: ImportImageAttachmentInput): Promise<ImportedImageAttachment> {
-  const userId = requireUnlockedJournal()
-  checkInput(input)
+  const userId = requireActiveUserId()
+  validateInput(input)
   findPlaceholder(input.entryId, input.blockId)
 
   const originalName = normalizeOriginalName(input.originalName)
@@ -34,7 +34,7 @@ export async function importImageAttachment(input: ImportImageAttachmentInput): 
     throw new Error('The selected file type does not match its image contents')
   }
   // The user may have signed out and deleted the journal. Writing the image would create its folder again.
-  if (requireUnlockedJournal() !== userId) throw new Error(UNLOCK_FIRST)
+  if (requireActiveUserId() !== userId) throw new Error(UNLOCK_FIRST)
   return saveImageInEntry(userId, input, image)
 }
 
@@ -44,48 +44,54 @@ export async function saveImageInEntry(
   { entryId, blockId }: Pick<ImportImageAttachmentInput, 'entryId' | 'blockId'>,
   { envelope, metadata }: NormalizedImage,
 ): Promise<ImportedImageAttachment> {
-  const name = metadata.originalName
+  const { originalName: name, mimeType, width, height, bytes } = metadata
   const id = randomUUID()
   const url = createAttachmentUrl(id)
   const path = getAttachmentPath(id)
   await writeAttachmentEnvelopeAtomically(path, envelope)
   try {
-    getDatabase().transaction(() => {
-      // Read the text again. It may have changed while the image was being prepared.
-      const { blocks, placeholder } = findPlaceholder(entryId, blockId)
-      const now = nextWriteTime()
-      const attachment = {
-        id,
-        entry_id: entryId,
-        attachment_type: 'image',
-        storage_key: `${userId}/${id}.ovat`,
-        metadata: JSON.stringify(metadata),
-        encryption_version: ATTACHMENT_ENCRYPTION_VERSION,
-      } as const
-      insertRow('entry_attachments', attachment, now)
-      placeholder.props = { ...placeholder.props, name, url, showPreview: true }
-      reconcileEntryAttachmentsInTransaction(entryId, collectAttachmentIds(blocks), now)
-      updateRow('entries', entryId, { content: JSON.stringify(blocks) }, now)
-    })()
+    const row = {
+      id,
+      entry_id: entryId,
+      attachment_type: 'image',
+      storage_key: `${userId}/${id}.ovat`,
+      metadata: JSON.stringify(metadata),
+      encryption_version: ATTACHMENT_ENCRYPTION_VERSION,
+    } as const
+    getDatabase().transaction(() => insertImageInTransaction(row, blockId, { name, url }))()
   } catch (error) {
     await rm(path, { force: true }).catch(() => {})
     throw error
   }
   // Notify pages that have opened this entry in the meantime. Otherwise their next save would remove the image.
   notifyLocalWrite('attachment mutation')
-  const { mimeType, width, height, bytes } = metadata
   return { id, entryId, url, name, mimeType, width, height, bytes }
+}
+
+/** Inserts the image's row, and puts its name and URL into the placeholder. */
+function insertImageInTransaction(
+  row: Partial<EntryAttachmentRow> & { entry_id: string },
+  blockId: string,
+  { name, url }: { name: string; url: string },
+): void {
+  // Read the text again. It may have changed while the image was being prepared.
+  const { blocks, placeholder } = findPlaceholder(row.entry_id, blockId)
+  const now = nextWriteTime()
+  insertRow('entry_attachments', row, now)
+  placeholder.props = { ...placeholder.props, name, url, showPreview: true }
+  reconcileEntryAttachmentsInTransaction(row.entry_id, collectAttachmentIds(blocks), now)
+  updateRow('entries', row.entry_id, { content: JSON.stringify(blocks) }, now)
 }
 
 const UNLOCK_FIRST = 'The journal must be unlocked to add an image'
 
-function requireUnlockedJournal(): string {
+function requireActiveUserId(): string {
   const userId = getActiveUserId()
   if (!userId) throw new Error(UNLOCK_FIRST)
   return userId
 }
 
-function checkInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAttachmentInput) {
+function validateInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAttachmentInput) {
   if (!isSupportedImageMimeType(declaredMimeType)) throw new Error(UNSUPPORTED_IMAGE)
   if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('The selected image is empty')
   if (bytes.length > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The selected image is larger than 25 MB')
@@ -101,15 +107,17 @@ function findPlaceholder(entryId: string, blockId: string): { blocks: EntryBlock
     .get(entryId)
   if (!entry) throw new Error('This journal entry cannot accept images')
   const blocks = parseEntryContent(entry.content)
-  for (const block of walkBlocks(blocks)) {
-    if (block.id !== blockId) continue
-    if (block.type === 'image') return { blocks, placeholder: block }
-    break
-  }
-  throw new Error('The image placeholder no longer exists in this entry')
+  const placeholder = findBlockById(blocks, blockId)
+  if (placeholder?.type !== 'image') throw new Error('The image placeholder no longer exists in this entry')
+  return { blocks, placeholder }
+}
+
+function findBlockById(blocks: EntryBlock[], id: string): EntryBlock | undefined {
+  for (const block of walkBlocks(blocks)) if (block.id === id) return block
 }
 
 /** Returns the file name without its folders. It is never empty. */
 function normalizeOriginalName(name: string): string {
-  return (basename(name.replaceAll('\0', '')).trim() || 'image').slice(0, 255)
+  const fileName = basename(name.replaceAll('\0', '')).trim() || 'image'
+  return fileName.slice(0, 255)
 }

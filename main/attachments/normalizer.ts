@@ -6,7 +6,7 @@ import type {
 } from '#services/attachments/worker-messages.ts'
 import { loggerConfig } from '#services/logging/config.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { startWorker } from '#shell/workers.ts'
+import { startWorker, type WorkerProcess } from '#shell/workers.ts'
 import { getDEKHex } from '../crypto/unlocked-key.ts'
 
 const log = createLogger('AttachmentNormalizer')
@@ -23,7 +23,13 @@ export function normalizeAndEncryptImage(image: Omit<NormalizeImageJob, 'encrypt
     name: 'attachment-worker',
     env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
   })
-  const result = new Promise<NormalizedImage>((resolve, reject) => {
+  const result = waitForResult(worker)
+  worker.postMessage({ type: 'normalize', payload: job })
+  return result
+}
+
+function waitForResult(worker: WorkerProcess<ToAttachmentWorker, FromAttachmentWorker>): Promise<NormalizedImage> {
+  return new Promise((resolve, reject) => {
     const timeout = setTimeout(() => {
       worker.kill()
       reject(new Error('Image processing timed out'))
@@ -38,9 +44,7 @@ export function normalizeAndEncryptImage(image: Omit<NormalizeImageJob, 'encrypt
     worker.onExit((code) => {
       clearTimeout(timeout)
       if (!hasResult) log.warn('Attachment worker exited before returning a result', { code })
-      reject(new Error('Image processing stopped unexpectedly'))
+      reject(new Error('Image processing stopped unexpectedly')) // has no effect after a result
     })
   })
-  worker.postMessage({ type: 'normalize', payload: job })
-  return result
 }

@@ -11,8 +11,9 @@ import { getAttachmentPath } from '../paths.ts'
 /** Returns a decrypted image. Wipe its bytes after use, unless they are sent to a window. */
 export async function readImageAttachment(attachmentId: string): Promise<ImageAttachmentReadResult> {
   const metadata = getImageMetadata(attachmentId)
-  const bytes = metadata && (await openImageFile(attachmentId, metadata))
-  return metadata && bytes ? { status: 'available', bytes, mimeType: metadata.mimeType } : { status: 'missing' }
+  if (!metadata) return { status: 'missing' }
+  const bytes = await openImageFile(attachmentId, metadata)
+  return bytes ? { status: 'available', bytes, mimeType: metadata.mimeType } : { status: 'missing' }
 }
 
 /** Returns null if the journal doesn't contain the image. */

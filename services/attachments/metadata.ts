@@ -20,9 +20,9 @@ export function parseAttachmentMetadata(text: string): AttachmentMetadata | null
   } catch {
     return null
   }
-  const isValid =
-    typeof metadata?.originalName === 'string' &&
-    isSupportedImageMimeType(metadata.mimeType) &&
-    [metadata.width, metadata.height, metadata.bytes].every((size) => Number.isSafeInteger(size) && Number(size) >= 0)
-  return isValid ? (metadata as AttachmentMetadata) : null
+  if (typeof metadata?.originalName !== 'string' || !isSupportedImageMimeType(metadata.mimeType)) return null
+  const hasValidSizes = [metadata.width, metadata.height, metadata.bytes].every(isSize)
+  return hasValidSizes ? (metadata as AttachmentMetadata) : null
 }
+
+const isSize = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0

@@ -41,7 +41,10 @@ export function createBackendClient(options: {
   })
 }
 
-/** Thrown when the backend can't be reached. Without its message, users might look for a mistake in what they typed. */
+/**
+ * Thrown when the backend can't be reached. Its message asks users to check their connection, so that they don't look
+ * for a mistake in what they have typed.
+ */
 export class BackendUnreachableError extends Error {
   override readonly name = 'BackendUnreachableError'
 
@@ -50,7 +53,7 @@ export class BackendUnreachableError extends Error {
   }
 }
 
-/** Status 0 means that there was no response. */
+/** The status is 0 if there was no response. */
 const isUnreachableStatus = (status: number) => status === 0 || status >= 500
 
 /**
@@ -90,6 +93,7 @@ const MAX_RESPONSE_BYTES = 64 * 1024 * 1024
 
 /** Makes the body fail when it gets too large. Without a limit, an endless response would fill the memory. */
 export function limitBodySize(response: Response, maxBytes = MAX_RESPONSE_BYTES): Response {
+  if (!response.body) return response
   let receivedBytes = 0
   const sizeLimit = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, body) {
@@ -98,7 +102,7 @@ export function limitBodySize(response: Response, maxBytes = MAX_RESPONSE_BYTES)
       body.enqueue(chunk)
     },
   })
-  return response.body ? new Response(response.body.pipeThrough(sizeLimit), response) : response
+  return new Response(response.body.pipeThrough(sizeLimit), response)
 }
 
 /** Returns a `fetch` function with a timeout. The timeout and the caller's signal also apply while the body is read. */

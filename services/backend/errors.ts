@@ -1,11 +1,11 @@
-/** Error types of sync. The errors of the backend, its client library and the sync worker all become a `SyncIssue`. */
+/** Converts the errors of the backend, its client library and the sync worker to a common form. */
 
 export interface SyncIssue {
   message: string
   code?: string
 }
 
-/** Thrown to end the whole sync cycle. Other errors only end the work on one table or row. */
+/** Thrown to end the whole sync cycle, and not only the work on one table. */
 export class FatalSyncError extends Error {
   override readonly name = 'FatalSyncError'
   readonly code?: string
@@ -28,11 +28,12 @@ export function fatalSyncError(context: string, error: unknown): FatalSyncError 
 
 export function getSyncIssue(error: unknown): SyncIssue {
   const { message, code } = asErrorLike(error)
-  return {
-    message: typeof message === 'string' ? message : error ? String(error) : 'Unknown sync error',
-    ...(typeof code === 'string' && { code }),
-  }
+  const issue: SyncIssue = { message: typeof message === 'string' ? message : toMessage(error) }
+  if (typeof code === 'string') issue.code = code
+  return issue
 }
+
+const toMessage = (thrownValue: unknown) => (thrownValue ? String(thrownValue) : 'Unknown sync error')
 
 export function asErrorLike(error: unknown): { message?: unknown; code?: unknown } {
   return typeof error === 'object' && error !== null ? error : {}

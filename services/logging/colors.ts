@@ -13,7 +13,7 @@ const STYLES = {
 
 let areColorsEnabled = true
 
-/** Prints plain text from now on. Colours can't be enabled again. */
+/** Makes `colorize` return plain text from now on. */
 export function disableColors(): void {
   areColorsEnabled = false
 }

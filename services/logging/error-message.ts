@@ -5,14 +5,12 @@ const MAX_CAUSES = 5
 export function errorMessage(error: unknown): string {
   const messages: string[] = []
   for (let cause = error; cause instanceof Error && messages.length < MAX_CAUSES; cause = cause.cause) {
-    const message = redactJsonErrors(String(cause.message)) || codeOf(cause) || cause.name
+    const message = redactJsonErrors(String(cause.message)) || (cause as NodeJS.ErrnoException).code || cause.name
     // Some errors repeat the message of their cause.
     if (!messages.some((earlier) => earlier.includes(message))) messages.push(message)
   }
   return messages.length > 0 ? messages.join(': ') : String(error)
 }
-
-const codeOf = (error: NodeJS.ErrnoException) => error.code
 
 /** Replaces the messages of the JSON parser. They quote the text that was parsed, which may be a journal or a key. */
 export function redactJsonErrors(text: string): string {
@@ -20,14 +18,16 @@ export function redactJsonErrors(text: string): string {
 }
 
 /**
- * Returns the line of the stack trace that names the place in our own code, or the first line if there is none. The
- * text in `stack` begins with the error's message. It is skipped, because it could contain lines that look like a stack
- * trace.
+ * Returns the first line of the stack trace that belongs to our own code. If there is none, returns the first line of
+ * all. An error's `stack` begins with its message, which is skipped, because it could contain lines that look the same.
  */
 export function errorPlace(error: unknown): string | undefined {
   if (!(error instanceof Error) || !error.stack) return undefined
   const messageStart = error.stack.indexOf(error.message)
-  const lines = error.stack.slice(messageStart < 0 ? 0 : messageStart + error.message.length).split('\n')
+  const traceStart = messageStart < 0 ? 0 : messageStart + error.message.length
+  const lines = error.stack.slice(traceStart).split('\n')
   const frames = lines.map((line) => line.trim()).filter((line) => line.startsWith('at '))
-  return frames.find((frame) => !frame.includes('node:') && !frame.includes('node_modules')) ?? frames[0]
+  return frames.find(isOwnCode) ?? frames[0]
 }
+
+const isOwnCode = (frame: string) => !frame.includes('node:') && !frame.includes('node_modules')

@@ -12,7 +12,7 @@ interface FormatOptions {
   depth?: number
   /** The objects and lists that contain this value. They are needed to detect circular references. */
   parents?: Set<object>
-  /** Whether everything must be on one line. */
+  /** Whether the text must be on one line. */
   inline?: boolean
 }
 
@@ -82,22 +82,25 @@ function formatString(text: string): string {
 }
 
 function formatError(error: Error, depth: number): string {
-  const line = `Error: ${errorMessage(error)}`
-  const frame = error.stack?.split('\n').find((stackLine) => stackLine.trimStart().startsWith('at '))
-  const showFrame = loggerConfig.getConsoleLogLevel() === 'debug' && depth < loggerConfig.getConfig().maxObjectDepth
-  return showFrame && frame ? `${line}\n  ${frame.trim()}` : line
+  const message = `Error: ${errorMessage(error)}`
+  const showsPlace = loggerConfig.getConsoleLogLevel() === 'debug' && depth < loggerConfig.getConfig().maxObjectDepth
+  if (!showsPlace) return message
+  const place = error.stack?.split('\n').find((line) => line.trimStart().startsWith('at '))
+  return place ? `${message}\n  ${place.trim()}` : message
 }
 
 function formatArray(list: unknown[], context: Context): string {
   if (list.length === 0) return '[]'
   if (context.depth >= MAX_LIST_DEPTH) return '<List>'
-  const shownIndexes = Array.from({ length: Math.min(list.length, MAX_ARRAY_PREVIEW) }, (_, index) => index)
-  const items = (inline: boolean) => shownIndexes.map((index) => formatChild(() => list[index], context, inline))
-  const rest = list.length > shownIndexes.length ? `... ${list.length - shownIndexes.length} more` : ''
+  const shownCount = Math.min(list.length, MAX_ARRAY_PREVIEW)
+  const formatItems = (inline: boolean) =>
+    Array.from({ length: shownCount }, (_, index) => formatChild(() => list[index], context, inline))
+  const hiddenCount = list.length - shownCount
+  const rest = hiddenCount > 0 ? [`... ${hiddenCount} more`] : []
 
-  const line = `[${[...items(true), ...(rest ? [rest] : [])].join(', ')}]`
+  const line = `[${[...formatItems(true), ...rest].join(', ')}]`
   if (context.inline || line.length <= MAX_INLINE_LENGTH) return line
-  return ['[', items(false).map(indent).join(',\n'), ...(rest ? [`  ${rest}`] : []), ']'].join('\n')
+  return ['[', formatItems(false).map(indent).join(',\n'), ...rest.map(indent), ']'].join('\n')
 }
 
 function formatObject(object: object, context: Context): string {
@@ -107,15 +110,15 @@ function formatObject(object: object, context: Context): string {
 
   const keys = Object.keys(object)
   if (keys.length === 0) return '{}'
-  const properties = (inline: boolean) =>
+  const formatProperties = (inline: boolean) =>
     keys.map((key) => {
       const value = formatChild(() => (object as Record<string, unknown>)[key], context, inline)
       return `${colorize('key', key)}: ${value}`
     })
 
-  const line = `{${properties(true).join(', ')}}`
+  const line = `{${formatProperties(true).join(', ')}}`
   if (context.inline || line.length <= MAX_INLINE_LENGTH) return line
-  return ['{', properties(false).map(indent).join(',\n'), '}'].join('\n')
+  return ['{', formatProperties(false).map(indent).join(',\n'), '}'].join('\n')
 }
 
 function formatSpecialObject(object: object, context: Context): string | null {

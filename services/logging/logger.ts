@@ -73,17 +73,22 @@ export function createLogger(module: string): Logger {
       if (isDevelopmentLoggingEnabled()) writeMessage(module, 'debug', message, data)
     },
     sensitive: (message, data) => {
-      if (!isDevelopmentLoggingEnabled() || process.env.ORVALE_AI_TRACE !== '1') return
-      if (!isTraceAnnounced) {
-        isTraceAnnounced = true
-        const notice =
-          'Sensitive AI trace enabled for this process; journal-derived content may appear below but will not be written to application logs'
-        writeMessage(module, 'warn', notice, undefined, { consoleOnly: true })
-      }
-      writeMessage(module, 'info', `Sensitive trace: ${message}`, data, { consoleOnly: true })
+      if (isDevelopmentLoggingEnabled() && process.env.ORVALE_AI_TRACE === '1') printSensitive(module, message, data)
     },
     child: (subModule) => createLogger(`${module}:${subModule}`),
   }
+}
+
+const SENSITIVE_TRACE_NOTICE =
+  'Sensitive AI trace enabled for this process; journal-derived content may appear below but will not be written to application logs'
+
+/** Prints a message with text from the journal on the console. Before the first one, it prints a warning. */
+function printSensitive(module: string, message: string, data: unknown): void {
+  if (!isTraceAnnounced) {
+    isTraceAnnounced = true
+    writeMessage(module, 'warn', SENSITIVE_TRACE_NOTICE, undefined, { consoleOnly: true })
+  }
+  writeMessage(module, 'info', `Sensitive trace: ${message}`, data, { consoleOnly: true })
 }
 
 function writeMessage(
@@ -98,7 +103,7 @@ function writeMessage(
   if (!isForConsole && !isForFile) return
 
   const now = new Date()
-  const inline = level === 'debug' || level === 'info'
+  const inline = level === 'debug' || level === 'info' // warnings and errors may take several lines
   const details = indentIfMultiline(formatLogData(data, { inline }))
   if (isForFile) {
     writeToFile(joinWords(now.toISOString(), level.toUpperCase(), `[${module}]`, message, stripColors(details)))
@@ -128,5 +133,6 @@ function formatConsoleTime(module: string, now: Date): string {
   const { timestamps, noTimestampModules } = loggerConfig.getConfig()
   const isWithoutTime = noTimestampModules.some((name) => module === name || module.startsWith(`${name}:`))
   if (timestamps === 'none' || isWithoutTime) return ''
-  return colorize('time', timestamps === 'time' ? now.toTimeString().slice(0, 8) : now.toISOString())
+  const timeOfDay = now.toTimeString().slice(0, 8)
+  return colorize('time', timestamps === 'time' ? timeOfDay : now.toISOString())
 }

@@ -48,7 +48,7 @@ export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob)
       const { mimeType } = format
       const extension = extensionForImageMimeType(mimeType)
       return {
-        envelope: encrypt(image, job.encryptionKey),
+        envelope: encryptImage(image, job.encryptionKey),
         metadata: { version: 1, originalName, mimeType, extension, width, height, bytes: image.length },
       }
     } finally {
@@ -93,7 +93,7 @@ function encodeAtEdge(source: Buffer, { encode }: Format, maxEdge: number) {
   return encode(resizedImage).toBuffer({ resolveWithObject: true })
 }
 
-function encrypt(image: Buffer, encryptionKey: string): Buffer {
+function encryptImage(image: Buffer, encryptionKey: string): Buffer {
   const dek = hexToBytes(encryptionKey)
   try {
     return encryptAttachmentBytes(image, dek)
