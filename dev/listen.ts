@@ -12,7 +12,7 @@ export function isFromHere({ headers: { host = '' }, socket }: IncomingMessage):
   return isConnectionOfThisUser(socket) && isLocalHostName
 }
 
-/** The result is cached for each connection, because finding it out takes some milliseconds. */
+/** Caches the result for each connection, because the check takes some milliseconds. */
 function isConnectionOfThisUser(socket: Socket): boolean {
   const cached = ownershipCache.get(socket)
   if (cached !== undefined) return cached
@@ -24,9 +24,11 @@ function isConnectionOfThisUser(socket: Socket): boolean {
 const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Returns whether a port belongs to this user or isn't in use. With `connectedTo`, checks the connection from `port` to
- * that port. Other users of this computer must not use the local services, or take their ports and receive the journal.
- * On macOS and Windows, this can't be found out, and the result is always true.
+ * Returns whether a port is free or was opened by this user. With `connectedTo`, checks who has opened the connection
+ * from `port` to that port. This prevents other users of this computer from using the local services, and from taking
+ * their ports to receive the journal.
+ *
+ * macOS and Windows don't tell who has opened a port, so the result is always true there.
  */
 export function isOwnPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
@@ -36,7 +38,10 @@ export function isOwnPort(port = 0, connectedTo = 0): boolean {
   return findUserIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
 }
 
-/** Returns the ids of the users who have opened the connections between two ports. */
+/**
+ * Returns the ids of the users who have opened connections from `port` to `otherPort`. If `otherPort` is 0, returns who
+ * listens on `port`.
+ */
 function findUserIds(port: number, otherPort: number): number[] {
   const connections = CONNECTION_LISTS.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
   // A line contains "<address>:<port> <other address>:<other port> ", then four columns, and then the user's id.
@@ -45,7 +50,9 @@ function findUserIds(port: number, otherPort: number): number[] {
   return [...connections.join('').matchAll(line)].map(([, userId]) => Number(userId))
 }
 
-/** Linux lists sockets for IPv4 in the first file. The second one has those for IPv6, and those for both. */
+/**
+ * Linux lists IPv4 sockets in the first file, and IPv6 sockets in the second one. An IPv6 socket may also accept IPv4.
+ */
 const CONNECTION_LISTS = ['/proc/net/tcp', '/proc/net/tcp6']
 
 /** The header in which the local services send `THIS_USER` with each response. */

@@ -47,8 +47,8 @@ export function emptyJournal(): string {
 }
 
 /**
- * Returns an SQL statement that inserts a row. It has a named placeholder for each value. The types of some rows have
- * fields that begin with "legacy_", but the names of their columns don't.
+ * Returns an SQL statement that inserts a row, with a named placeholder for each value. A field such as `legacy_type`
+ * is stored in the column `type`.
  */
 export function insertStatement(table: string, row: object): string {
   const fields = Object.keys(row)

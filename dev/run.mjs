@@ -82,7 +82,8 @@ async function openProgram(extraEnv) {
   // On Windows, Ctrl+C reaches the program directly, and `kill` would end the program before it has saved.
   const forwardSignal = process.platform === 'win32' ? () => {} : (signal) => app.kill(signal)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, forwardSignal)
-  // Without its local services, the program could send data to another program that takes their ports.
+  // End the program when this process ends, because the local services end then, too. Another program could take their
+  // ports and receive the journal.
   process.on('exit', () => app.kill())
   const [exitCode, signal] = await once(app, 'exit')
   backend.stop()
@@ -100,7 +101,7 @@ async function test() {
 
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  // Vite doesn't support the versions in between.
+  // Vite supports only these versions.
   const isSupported = major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
   if (isSupported) return
   exitWithError(`Orvale needs Node.js 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
@@ -169,8 +170,8 @@ function requireNpm() {
 }
 
 /**
- * Makes npm compile packages with the header files that were installed with Node.js. If there are none, npm downloads
- * them.
+ * Returns the environment variable that makes npm compile packages with the header files of the installed Node.js. If
+ * there are no such files, npm downloads them.
  */
 function getNodeHeadersEnv() {
   const nodeFolder = dirname(dirname(process.execPath))
@@ -202,7 +203,7 @@ function canLoadDatabase() {
   }
 }
 
-/** Orvale's window needs a browser of the Chromium family. Exits if there is none and it can't be installed here. */
+/** Orvale's window needs a browser of the Chromium family. Exits if there is none and this script can't install one. */
 function installBrowserIfMissing() {
   const chosenBrowser = process.env.ORVALE_BROWSER
   if (chosenBrowser) {
@@ -288,7 +289,8 @@ function tryToRun(program, args, env = {}) {
   const { status, error } = spawnSync(program, args, {
     stdio: 'inherit',
     env: { ...process.env, ...env },
-    // On Windows, npm is a script, which needs a shell. A shell would split the path of Node.js at its spaces.
+    // On Windows, npm is a script, which needs a shell. Start other programs without one, because a shell would split
+    // the path of Node.js at its spaces.
     shell: process.platform === 'win32' && program === 'npm',
   })
   if (error?.code === 'ENOENT') exitWithError(`Orvale needs ${program}, which isn't installed.`)

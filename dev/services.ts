@@ -88,8 +88,9 @@ Your journal opens without it. Until that is mended, nothing is synced, and no A
 }
 
 /**
- * Waits until the local services of another start have ended, and then starts them in this process. If Orvale is
- * started twice at the same moment, the start that has the services may be the one that exits.
+ * Waits until the process that runs the local services has ended, and then starts them in this process. If Orvale is
+ * started twice at the same moment, one of the two programs exits, and its local services end with it. The other
+ * program then needs new ones.
  */
 async function startServicesAfterOthersEnd(url: string) {
   while ((await getUserOfServices(url)) === THIS_USER) await wait(500)
@@ -123,8 +124,8 @@ function readModelServerOrExit(): ModelServer | null {
 }
 
 /**
- * Loads the AI service only now. Its decryption library takes longer to load than the whole backend, for which the
- * application is waiting.
+ * Starts the AI service. Its code is imported only after the backend has started, because the application is waiting
+ * for the backend. The AI service's decryption library alone takes longer to load than the whole backend.
  */
 async function startAiService(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
@@ -164,8 +165,8 @@ async function startOrFindService<Service extends Listening>(
 }
 
 /**
- * Returns whether a service couldn't open its port. Usually another program uses it. Windows also reserves some ports
- * for itself, and other ones after each restart.
+ * Returns whether a service couldn't open its port. Usually another program uses the port. Windows also reserves some
+ * ports for itself, and different ones after each restart.
  */
 function isPortUnavailable(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).syscall === 'listen'

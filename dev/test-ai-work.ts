@@ -39,7 +39,7 @@ export async function useTestAiWork(): Promise<AiProxy> {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
     recomputeAppState()
   })
-  // Vitest runs the hooks of the test file before this one, so the background work has already stopped.
+  // The test file stops its background work in an `afterEach` of its own, which Vitest runs before this one.
   afterEach(() => {
     analysisRequestPolicy.resume()
     service.reset()

@@ -10,7 +10,6 @@ export const TEST_USER_ID = '7d9b3c52-0f4e-4a61-9d5b-6a3f0c8e2b17'
 
 export const testDek = () => Buffer.alloc(32, 'a key for made-up journals only')
 
-/** The key of all test databases, in hexadecimal form. */
 export const testDatabaseKeyHex = () => deriveDatabaseKeyHex(testDek())
 
 /**

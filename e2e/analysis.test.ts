@@ -16,7 +16,7 @@ const waitUntilAnalysed = () => overview().getByText('Analysis complete').waitFo
 const FIRST_PARAGRAPH = 'My sister Ana called this morning. She has found a flat by the sea.'
 const SECOND_PARAGRAPH = 'In the afternoon I had my first piano lesson. I played with both hands, and I laughed.'
 
-/** Opens the day overview. After the program was killed, it may already be open. */
+/** Opens the day overview, unless it is already open. It may be open after the program was killed. */
 async function openOverview(): Promise<void> {
   await button('Day overview').or(overview()).first().waitFor()
   if (!(await overview().isVisible())) await button('Day overview').click()

@@ -30,15 +30,15 @@ const AI_SERVICE = 'http://127.0.0.1:8787'
 const START_TIMEOUT_MS = 30_000
 
 /**
- * The running local services. They have fixed ports and can't run twice, so a second application uses those of the
- * first one. The first one must end last.
+ * The local services, which all running applications share, because their ports are fixed. The application that has
+ * started them must end last.
  */
 let sharedServices: Services | null = null
 
 export function useApplication(): Application {
   const application = new Application()
   beforeAll(() => application.start())
-  // The log contains only the kinds of errors. Their full texts are printed in the terminal.
+  // If this fails, look for the full errors in the terminal. The log contains only their kinds.
   afterEach(() => expect(application.takePageErrors()).toEqual([]))
   afterAll(async () => {
     await application.quit()
@@ -58,7 +58,7 @@ export class Application {
   #page: Page | null = null
   #checkedLogLines = 0
 
-  /** The page in the window. It is another object after each start. */
+  /** The page in the window. Each start creates a new object, so don't keep it in a variable. */
   get page(): Page {
     if (!this.#page) throw new Error('The application is not running')
     return this.#page
@@ -138,7 +138,7 @@ export class Application {
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
     const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (!page) throw new Error('The window did not open')
-    // Without a listener, Playwright closes dialogs itself, and lets a page close that has unsaved changes.
+    // Without a listener, Playwright answers dialogs itself, and a page with unsaved changes would just close.
     page.on('dialog', () => {})
     return page
   }
@@ -149,10 +149,13 @@ export class Application {
     return this.#stop('SIGTERM')
   }
 
-  /** Waits for analyses and chapters. While they are running, the program asks for a confirmation before it quits. */
+  /**
+   * Waits until no entry is being analysed and no chapter (the story of a month) is being written. Otherwise the
+   * program would ask for a confirmation before it quits.
+   */
   async #waitUntilIdle(): Promise<void> {
     const deadline = Date.now() + START_TIMEOUT_MS
-    // Check twice, because a chapter is started shortly after the last analysis.
+    // Check twice, because the program may begin to write a chapter shortly after the last analysis has ended.
     let idleChecks = 0
     while (idleChecks < 2 && Date.now() < deadline) {
       const isWorking = await this.#page?.evaluate<boolean>(IS_WORKING_ON_JOURNAL).catch(() => false)
@@ -190,7 +193,8 @@ export class Application {
       if (this.#services) sharedServices = null
       await this.#services?.stop()
     } finally {
-      // Retry, because the browser may still create files while it ends. `rmSync` would fail in spite of its retries.
+      // The browser may still create files while it ends, so deleting the folder may need several attempts. Don't use
+      // `rmSync`: its later attempts don't delete new files.
       await rm(this.home, { recursive: true, force: true, maxRetries: 10 })
     }
   }
@@ -224,7 +228,7 @@ async function startServices(home: string): Promise<Services> {
 
 const createEnv = (home: string) => ({ ...process.env, HOME: home, USERPROFILE: home, ORVALE_DEVELOPMENT: '1' })
 
-/** Returns an unused email address. Several applications may share the same backend. */
+/** Returns an unused email address. Applications may share a backend, which accepts each address only once. */
 export const newEmail = () => `ada-${randomUUID().slice(0, 8)}@example.com`
 
 /** Makes the local backend simulate a problem, such as `{ unreachable: true }`. */
@@ -247,7 +251,6 @@ export async function disturbAiService(disturbance: object): Promise<void> {
   await fetch(`${AI_SERVICE}/dev/disturbances`, { method: 'POST', headers, body: JSON.stringify(disturbance) })
 }
 
-/** Repeats an attempt until it succeeds. Throws its last error if it still fails after 30 seconds. */
 async function retryUntilSuccess<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
   const deadline = Date.now() + START_TIMEOUT_MS
   for (;;) {

@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core'
 
-/** Finishes the open entry through its menu. */
 export async function finishDay(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'More page actions', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Finish entry' }).click()

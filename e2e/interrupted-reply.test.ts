@@ -44,7 +44,7 @@ test('a reply finds the moment of a finished day, and cites it', async () => {
 test('if the program is killed during a reply, the prompt and all earlier messages are kept', async () => {
   const readChat = async () => (await runInPage<ChatListItem[]>('database.chats.list()'))[0]
   const namedChat = { id: lakeChatId, name: expect.stringMatching(/lake/i) }
-  // The name is stored shortly after the reply.
+  // Wait for the chat's name, which is stored shortly after the reply.
   await vi.waitFor(async () => expect(await readChat()).toMatchObject(namedChat), LONG_TIMEOUT)
   const chat = await readChat()
   const [question, answer] = await getMessages(lakeChatId)

@@ -5,7 +5,7 @@ export const PASSWORD = 'the ridge before work'
 const ACCOUNT_PASSWORD = 'bramble kettle'
 const DEFAULT_EMAIL = 'ada@example.com'
 
-/** Types and clicks in the window, for example with the mouse or only with the keyboard. */
+/** How a test operates the window, for example with the mouse or only with the keyboard. */
 export interface InputMethod {
   type(label: string, text: string): Promise<void>
   press(role: 'button' | 'link' | 'checkbox', name: string | RegExp): Promise<void>

@@ -30,7 +30,7 @@ test('a reply links to the moment that it cites', async () => {
   await page.getByRole('link', { name: 'Chat' }).click()
   await sendPrompt('When was I last at the lake?')
   const source = conversation().getByRole('button', { name: /^Moment:/ })
-  // Click at the beginning of the link, because it may be wrapped into a second line.
+  // Click at the beginning of the link. If the link is wrapped into a second line, there may be no text in its middle.
   await source.click({ position: { x: 4, y: 8 } })
   await page.getByRole('dialog', { name: 'Moment details' }).getByText('cold lake').first().waitFor()
   await page.goBack()

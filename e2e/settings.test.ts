@@ -8,8 +8,8 @@ import { afterAll, expect, test } from 'vitest'
 import { newEmail, useApplication } from './application.ts'
 import { openNewJournal } from './new-journal.ts'
 
-// Replaces the save dialog of the desktop. It returns the path in `chosenPathFile`, or cancels if there is no such
-// file.
+// Replaces `zenity`, the program that shows the save dialog on Linux. The replacement prints the path that is stored in
+// `chosenPathFile`, or cancels if there is no such file.
 const fakeDesktop = mkdtempSync(join(tmpdir(), 'orvale-desktop-'))
 const chosenPathFile = join(fakeDesktop, 'answer')
 writeFileSync(join(fakeDesktop, 'zenity'), `#!/bin/sh\ncat ${chosenPathFile} || exit 1\n`)

@@ -22,8 +22,8 @@ async function appendText(page: Page, words: string) {
 }
 
 /**
- * Repeats a check on both devices until it succeeds. Synchronises them each time, because they would wait up to a
- * minute before they do so themselves.
+ * Repeats a check on both devices until it succeeds. Synchronises both before each attempt, because they could take up
+ * to a minute to do this by themselves.
  */
 async function expectOnBothDevices(check: (page: Page) => Promise<void>) {
   for (const { page } of [firstDevice, secondDevice]) {
@@ -66,7 +66,7 @@ test('text and an image that were added offline on both devices are merged', asy
     const shown = await editor(page).innerText()
     for (const words of ['Up at six.', 'Rain on the ridge.', 'Ana drove.', 'From the car.'])
       expect(shown).toContain(words)
-    // `count` doesn't wait, so a failed check synchronises again
+    // `count` doesn't wait for the image. If the image is missing, the check fails, and is repeated after another sync.
     expect(await editor(page).locator('img[src^="blob:"]').count()).toBe(1)
   })
 })

@@ -73,7 +73,7 @@ test('text copied from another day is pasted without its images', async () => {
   await press('Control+C')
   await orvale.page.evaluate(`location.hash = '#/journal?date=2026-12-24'`)
   await orvale.page.getByRole('heading', { name: 'December 24' }).waitFor()
-  await orvale.page.locator('.bn-editor:focus').waitFor() // an empty day gets the focus, too
+  await orvale.page.locator('.bn-editor:focus').waitFor() // the editor also gets the focus on a day without text
   await press('Control+V')
   await type(' Copied.')
   await orvale.page.getByText('Images cannot be copied between journal entries').waitFor()

@@ -224,11 +224,11 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
   }
 
   /**
-   * Returns a page that opens Orvale with a sign-in code. For the hosted backend, the website at `redirect_to` does
-   * this: it opens an `orvale:` link with the path and query of its own URL.
+   * Returns a page that opens Orvale with a sign-in code, through an `orvale:` link. With the hosted backend, the
+   * product's website at `redirect_to` opens this link.
    *
-   * If the email address was never confirmed, its password is deleted, because somebody else may have signed up with
-   * it.
+   * If there is already an account with this email address, but the address was never confirmed, the account's password
+   * is deleted, because somebody else may have created the account.
    */
   async function signInWithGoogle(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))
@@ -302,7 +302,7 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
 const getUserByEmail = async (runSql: RunSql, email: string) =>
   requireRow(await runSql<UserRow>('select * from auth.users where email = $1', [email]))
 
-/** Returns the user whose access token the request contains. Throws if there is none, or if the session has ended. */
+/** Returns the user of the request's access token. Throws if the token is missing or its session has ended. */
 export async function requireSignedInUser(runSql: RunSql, { claims }: BackendRequest): Promise<UserRow> {
   if (claims.role === 'anon') throw authError(401, 'no_authorization', 'This endpoint requires a valid Bearer token')
   const [user] = await runSql<UserRow>(
@@ -326,7 +326,6 @@ function readCredentials(request: BackendRequest) {
   return { email: parseEmail(email), password }
 }
 
-/** Returns the email address in lower case. Throws if it isn't valid. */
 function parseEmail(input: unknown): string {
   const email = typeof input === 'string' ? input.trim().toLowerCase() : ''
   const isValid = /^[^\s@]+@[^\s@]+$/.test(email)

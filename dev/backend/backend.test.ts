@@ -329,8 +329,8 @@ describe('tables', () => {
 
   test('each write takes the lock of its user before it locks any row, so that devices never block each other', async () => {
     const { id } = await signUpNewUser()
-    // This database has only one connection, so no second write can wait for the lock. Instead, update no rows, and
-    // check whether this takes the lock.
+    // This database has only one connection, so no second write can wait for the lock. Instead, run an update that
+    // changes no rows, and check whether it has taken the lock.
     await backend.sql(`
       create function pg_temp.takes_turn(journal_table text, user_id text) returns boolean language plpgsql as $$ begin
         perform set_config('request.jwt.claims', json_build_object('sub', user_id)::text, true);

@@ -110,7 +110,6 @@ class DurableFileSystem extends NodeFS {
   }
 }
 
-/** Waits until the data of an open file is on the disk. */
 function flushStreamToDisk({ nfd, flags }: { nfd?: number; flags: number }) {
   const isDirectory = !nfd // PGlite has no file descriptors for directories
   const isWritable = (flags & 3) !== 0

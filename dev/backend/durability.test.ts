@@ -118,7 +118,7 @@ test('starts normally if the first start was interrupted', async () => {
 test('opens a backup in which the empty folders are missing', async () => {
   await (await startBackend({ port: 0, dataDir })).close()
   for (const { parentPath, name } of await readdir(dataDir, { recursive: true, withFileTypes: true })) {
-    await rmdir(join(parentPath, name)).catch(() => {}) // files and folders with contents are kept
+    await rmdir(join(parentPath, name)).catch(() => {}) // fails for files and for folders that aren't empty
   }
   await (await startBackend({ port: 0, dataDir })).close()
 })

@@ -16,7 +16,7 @@ const MAX_BODY_BYTES = 64 * 1024 * 1024
 type RequestHandler = (request: BackendRequest) => Promise<BackendResponse>
 
 export interface HttpServer extends Listening {
-  /** Sets the function that handles requests. Requests that arrived earlier have waited for it. */
+  /** Sets the function that handles requests. Requests that arrive before this call wait for it. */
   startAnswering(handleRequest: RequestHandler): void
   /** Makes the server respond to all further requests with status 503. */
   rejectRequests(): void
@@ -52,8 +52,8 @@ export async function startHttpServer(
     if (canBeDisturbed && isConnectionCut(switches, incoming.headers)) return void response.destroy()
 
     if (!isFromHere(incoming)) return void response.writeHead(403).end()
-    // Only Orvale's page may read responses, because another website could sign in to the user's account. No page may
-    // use the URLs under "/dev/", which return mails and simulate problems.
+    // Let only Orvale's page read responses. Otherwise any website could sign in to the user's account. No page may use
+    // the URLs under "/dev/", which return mails and simulate problems.
     if (!isDevRequest) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (incoming.method === 'OPTIONS') return sendPreflightResponse(incoming, response)
 
@@ -152,10 +152,9 @@ const isPostgresError = (error: unknown): error is PostgresError =>
 const PERMISSION_DENIED = '42501'
 const FOREIGN_KEY_VIOLATION = '23503'
 const UNIQUE_VIOLATION = '23505'
-/** Invalid values, violated constraints, wrong SQL, and errors that our own functions raise. */
+/** PostgreSQL's codes for invalid values, violated constraints, wrong SQL, and errors raised by our own functions. */
 const CAUSED_BY_CLIENT = /^(22|23|42|P0001)/
 
-/** Returns the HTTP status for an error of PostgreSQL. */
 function postgresErrorStatus(code: string, isSignedIn: boolean): number {
   if (code === PERMISSION_DENIED) return isSignedIn ? 403 : 401
   if (code === FOREIGN_KEY_VIOLATION || code === UNIQUE_VIOLATION) return 409

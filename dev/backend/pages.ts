@@ -21,8 +21,8 @@ ${content}
 export const emailConfirmedPage = renderPage('Your address is confirmed', '<p>Go back to Orvale and sign in.</p>')
 
 /**
- * Asks for the new password if there is the token of a mailed link. Without one, asks for the email address to which
- * the link should be sent.
+ * Returns the page for a forgotten password. Without a token, it asks for the email address to which a link should be
+ * sent. With the token from that link, it asks for the new password.
  */
 export function newPasswordPage(token: string | null): string {
   const fields = token

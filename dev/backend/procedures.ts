@@ -20,7 +20,6 @@ export function createProcedureHandler(schema: Schema, transactionAsCaller: Tran
   }
 }
 
-/** Returns the parameters with these names. Throws if the procedure doesn't have all of them. */
 function findParameters(schema: Schema, procedure: string, names: string[]): Parameter[] {
   const parameters = schema.procedures.get(procedure)?.filter(({ name }) => names.includes(name))
   if (parameters?.length === names.length) return parameters

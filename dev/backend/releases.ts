@@ -26,8 +26,8 @@ export interface NewImage {
 const IMAGE_TYPES = { png: 'image/png', jpg: 'image/jpeg', webp: 'image/webp' }
 
 /**
- * Handles "PUT /dev/releases": stores the release notes of a version and replaces earlier ones. It isn't a POST
- * request, because browsers let any website send these to this machine.
+ * Handles "PUT /dev/releases". Stores the release notes of a version, and replaces its earlier ones. The method isn't
+ * POST, because browsers let any website send POST requests to this machine.
  */
 export async function publishRelease(
   request: BackendRequest,

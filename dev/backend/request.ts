@@ -5,7 +5,7 @@ import type { RunSql } from './database.ts'
 
 export interface BackendRequest {
   method: string
-  /** The parts of the path between the slashes. A service gets only those after its own prefix, such as "/auth/v1". */
+  /** The parts of the URL's path. Services get them without their own prefix, such as "/auth/v1". */
   path: string[]
   query: URLSearchParams
   headers: IncomingHttpHeaders
@@ -19,7 +19,6 @@ export type Claims =
 
 export interface BackendResponse {
   status?: number
-  /** A value that is sent as JSON. */
   json?: unknown
   /** JSON text from PostgreSQL, which is sent unchanged. */
   jsonText?: string

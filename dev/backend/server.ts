@@ -38,7 +38,7 @@ export interface BackendOptions {
   dataDir?: string
   /** New users don't have to confirm their email address, and are signed in at once. */
   autoConfirmEmails?: boolean
-  /** Called when the port is open. Requests have to wait until the database is open, too. */
+  /** Called when the port is open. Requests are then accepted, but only answered once the database is open, too. */
   onListening?: () => void
   /** Prints mails and errors in the terminal. */
   print?: (text: string) => void

@@ -23,9 +23,7 @@ export const hashToken = (token: string) => createHash('sha256').update(token).d
 export const authError = (status: number, error_code: string, msg: string) =>
   new HttpError(status, { code: status, error_code, msg })
 
-/**
- * Seconds for which a refresh token can be used again after it was replaced. Two windows may use it at the same moment.
- */
+/** Seconds for which a replaced refresh token can still be used, because two windows may use it at the same moment. */
 const REPLACED_TOKEN_GRACE_SECONDS = 10
 
 /** Creates and refreshes sessions. The results contain the tokens and the user, in the format of the hosted service. */
@@ -70,8 +68,8 @@ export function createSessions(tokenSigner: AccessTokenSigner, clock: Clock, swi
     },
 
     /**
-     * Exchanges a refresh token for new ones. If it was already replaced long ago, this is probably a stolen copy. Then
-     * the session is deleted, and null is returned. Throwing an error instead would undo the deletion.
+     * Exchanges a refresh token for new tokens. A refresh token that was already replaced long ago is probably a stolen
+     * copy. Then the session is deleted, and null is returned. Throwing an error instead would undo the deletion.
      */
     async refresh(runSql, refreshToken) {
       const hash = hashToken(refreshToken)

@@ -12,7 +12,7 @@ export interface Switches {
   failWith: number | null
   /** Closes each connection without a response. */
   unreachable: boolean
-  /** Closes only the connections of these sessions. They are identified by the `session_id` in their access tokens. */
+  /** Ids of sessions whose connections are closed without a response. Access tokens contain them as `session_id`. */
   cutOff: string[]
   /** Seconds for which new access tokens are valid. */
   tokenSeconds: number

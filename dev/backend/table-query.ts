@@ -47,7 +47,6 @@ export class TableQuery {
     return `${this.table}.${quoteName(name)}`
   }
 
-  /** Returns the columns that the client has asked for. */
   selectedColumns(): string {
     const selected = this.query.get('select') ?? '*'
     if (selected === '*') return `${this.table}.*`

@@ -85,7 +85,7 @@ const STATEMENTS_BY_METHOD: Record<string, CreateStatement> = {
   PATCH: createUpdate,
 }
 
-/** Reads the rows in the request's body. Throws unless all rows have the same, existing columns. */
+/** Reads the rows in the request's body. Throws if a column doesn't exist, or if the rows have different columns. */
 function readRows(table: Table, request: BackendRequest) {
   const rows = parseJsonObjects(request)
   const columnNames = Object.keys(rows[0] ?? {})
@@ -108,7 +108,10 @@ interface RequestPreferences {
   returnsOneObject: boolean
 }
 
-/** Reads the headers that say what the response should contain. Unknown values are refused, like unknown filters. */
+/**
+ * Reads the headers that say how to write rows and what the response should contain. Unknown values are refused,
+ * because ignoring them could cause wrong results.
+ */
 function readPreferences({ headers }: BackendRequest): RequestPreferences {
   const preferences: RequestPreferences = { returnsRows: false, mergesDuplicates: false, returnsOneObject: false }
   const preferHeader = headers.prefer?.toString() ?? ''
