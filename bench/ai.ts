@@ -10,7 +10,11 @@ export async function measureAiRequests(): Promise<Measurement[]> {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
   const service = await startAiService()
   try {
-    return [...measureFitting(), ...(await measureSending(service.url)), await measureDecisions(service.url)]
+    return [
+      ...measureShorteningRequests(),
+      ...(await measureSendingRequests(service.url)),
+      await measureDecisions(service.url),
+    ]
   } finally {
     service.stop()
   }
@@ -25,7 +29,7 @@ const createImagePart = (bytes: number) => ({
 })
 
 /** Measures how long it takes to check the length of a request, and to shorten it if it is too long for the model. */
-function measureFitting(): Measurement[] {
+function measureShorteningRequests(): Measurement[] {
   const path = TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS
   const shortChat = createChatBody(createTextPart(5e5))
   const longChat = createChatBody(createTextPart(1e6), createTextPart(1e6))
@@ -37,7 +41,7 @@ function measureFitting(): Measurement[] {
   ]
 }
 
-async function measureSending(proxyUrl: string): Promise<Measurement[]> {
+async function measureSendingRequests(proxyUrl: string): Promise<Measurement[]> {
   const measurements: Measurement[] = []
   for (const [what, content, budget, blockedBudget] of [
     ['20 KB', createTextPart(2e4), 15, 50],

@@ -32,8 +32,8 @@ function measureAfterSave(): Measurement[] {
 function measureDuringAnalysis(): Measurement[] {
   const catalog = getAnalysisThreadContext()
   outlineCatalog(catalog) // not counted: the first call is slower
-  const lastDays = listIds('select entry_date from entries order by entry_date desc limit 42')
-  const [longestThreadId = ''] = listIds(
+  const lastDays = readColumn('select entry_date from entries order by entry_date desc limit 42')
+  const [longestThreadId = ''] = readColumn(
     'select thread_id from relations group by thread_id order by count(*) desc limit 1',
   )
   const extractedDays = createExtractedDays()
@@ -54,7 +54,7 @@ function measureDuringAnalysis(): Measurement[] {
   ]
 }
 
-const listIds = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
+const readColumn = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
 
 /** Returns ten days in the state after their moments have been extracted. */
 function createExtractedDays(): AnalysisCheckpoint[] {

@@ -18,7 +18,7 @@ export async function measureApplication(): Promise<Measurement[]> {
     const unlockTimes: number[] = []
     const wrongPasswordTimes: number[] = []
     for (let run = 0; run < 5; run++) {
-      await restart(orvale)
+      await restartApplication(orvale)
       wrongPasswordTimes.push(await measureWrongPassword(orvale.page))
       unlockTimes.push(await measureUnlock(orvale.page))
     }
@@ -26,7 +26,7 @@ export async function measureApplication(): Promise<Measurement[]> {
     const idleTimeUnlocked = await measureIdleTime(orvale.processId)
     const megabytes = readMemoryMegabytes(orvale.processId)
 
-    await restart(orvale)
+    await restartApplication(orvale)
     await orvale.page.getByRole('button', { name: 'Unlock journal' }).waitFor()
     const idleTimeLocked = await measureIdleTime(orvale.processId)
     return [
@@ -41,7 +41,7 @@ export async function measureApplication(): Promise<Measurement[]> {
 }
 
 /** Kills the program and starts it again. Quitting could show a dialog if a chapter is being written. */
-async function restart(orvale: Application): Promise<void> {
+async function restartApplication(orvale: Application): Promise<void> {
   await orvale.kill()
   await orvale.start()
 }

@@ -10,7 +10,7 @@ const IMAGE = new Uint8Array(5 * MIB).fill(200)
 export async function measureBridge(): Promise<Measurement[]> {
   const { openWindow, closeShell } = startTestShell(
     { '/': '<title>Bench</title>' },
-    { handleRequest: (_window, channel, args) => respond(channel, args) },
+    { handleRequest: (_window, channel, args) => handleTestRequest(channel, args) },
   )
   try {
     const { page } = await openWindow()
@@ -34,7 +34,7 @@ export async function measureBridge(): Promise<Measurement[]> {
 }
 
 /** Handles the requests of the page in the main process. */
-function respond(channel: string, args: unknown[]): unknown {
+function handleTestRequest(channel: string, args: unknown[]): unknown {
   if (channel === 'image') return IMAGE
   return channel === 'echo' ? args[0] : null
 }

@@ -18,7 +18,11 @@ export async function measureChapters(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   try {
     const months = listMonthsWithChapter()
-    return [...measureReading(months), ...measureChoosing(months), await measureWriting(months.slice(0, 10))]
+    return [
+      ...measureReadingChapters(months),
+      ...measureChoosingMonth(months),
+      await measureWritingChapters(months.slice(0, 10)),
+    ]
   } finally {
     close()
   }
@@ -33,7 +37,7 @@ function listMonthsWithChapter(): SynthesisPeriod[] {
     .map((key) => ({ kind: 'month', key }))
 }
 
-function measureReading(months: SynthesisPeriod[]): Measurement[] {
+function measureReadingChapters(months: SynthesisPeriod[]): Measurement[] {
   const { fromDate, toDate } = getMonthDateBounds(months[0]?.key ?? '')
   const readMonthMap = () => [getAllRelations(fromDate, toDate), getMomentDatesInRange(fromDate, toDate)]
   const readAllChapters = () => months.map((month) => JSON.stringify(getSynthesisState(month)))
@@ -44,7 +48,7 @@ function measureReading(months: SynthesisPeriod[]): Measurement[] {
 }
 
 /** Measures how the program chooses the next month to write a chapter about. Deletes all chapters. */
-function measureChoosing([latestMonth]: SynthesisPeriod[]): Measurement[] {
+function measureChoosingMonth([latestMonth]: SynthesisPeriod[]): Measurement[] {
   const month = latestMonth as SynthesisPeriod
   const findMonth = () => findMonthToWrite([], [])
   const timeWithAllChapters = medianTime(findMonth)
@@ -58,7 +62,7 @@ function measureChoosing([latestMonth]: SynthesisPeriod[]): Measurement[] {
   ]
 }
 
-async function measureWriting(months: SynthesisPeriod[]): Promise<Measurement> {
+async function measureWritingChapters(months: SynthesisPeriod[]): Promise<Measurement> {
   const service = await startAiService()
   const userId = getCurrentUserId() ?? ''
   const { signal } = new AbortController()

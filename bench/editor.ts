@@ -13,12 +13,12 @@ function createEntry(wordCount: number, imageCount: number): object[] {
   const blocks: object[] = []
   for (let index = 0; index < paragraphCount; index++) {
     blocks.push({ type: 'paragraph', content: SENTENCE.repeat(3) })
-    if (index % paragraphsPerImage === 0) blocks.push(createImage(`${index}.jpg`))
+    if (index % paragraphsPerImage === 0) blocks.push(createImageBlock(`${index}.jpg`))
   }
   return blocks
 }
 
-function createImage(name: string) {
+function createImageBlock(name: string) {
   return { type: 'image', props: { name, url: `orvale-attachment:${crypto.randomUUID()}` } }
 }
 
@@ -30,10 +30,10 @@ export async function measureEditor(): Promise<Measurement[]> {
     await page.locator('.bn-editor').waitFor()
     await page.evaluate(`globalThis.waitForDrawnFrame = ${WAIT_FOR_DRAWN_FRAME}`)
 
-    await showEntry(page, createEntry(1000, 2)) // not counted: the first time is slower
-    const openingTime = await medianOfRuns(5, () => showEntry(page, createEntry(1000, 2)))
-    await showEntry(page, createEntry(10_000, 20))
-    const keystrokeTimes = await typeLetters(page, 60)
+    await measureShowingEntry(page, createEntry(1000, 2)) // not counted: the first time is slower
+    const openingTime = await medianOfRuns(5, () => measureShowingEntry(page, createEntry(1000, 2)))
+    await measureShowingEntry(page, createEntry(10_000, 20))
+    const keystrokeTimes = await measureTypingLetters(page, 60)
     return [
       { what: 'open a day with 1,000 words', ms: openingTime, budget: 100 },
       { what: 'type a letter in 10,000 words with 20 images', ms: median(keystrokeTimes), budget: 16 },
@@ -45,7 +45,7 @@ export async function measureEditor(): Promise<Measurement[]> {
 }
 
 /** Shows an entry in the editor. Returns how long that takes. */
-function showEntry(page: Page, blocks: object[]): Promise<number> {
+function measureShowingEntry(page: Page, blocks: object[]): Promise<number> {
   return page.evaluate<number>(`(async () => {
     await waitForDrawnFrame()
     const start = performance.now()
@@ -56,7 +56,7 @@ function showEntry(page: Page, blocks: object[]): Promise<number> {
 }
 
 /** Types letters in the middle of the entry. Returns how long each of them takes until it is drawn. */
-async function typeLetters(page: Page, count: number): Promise<number[]> {
+async function measureTypingLetters(page: Page, count: number): Promise<number[]> {
   await page.waitForTimeout(1000)
   await page.locator('.bn-inline-content').nth(100).click()
   await page.evaluate(`{

@@ -21,7 +21,7 @@ export async function measureExport(): Promise<Measurement[]> {
   return measurements
 }
 
-async function exportWhileWriting(): Promise<Measurement[]> {
+async function measureExportWhileWriting(): Promise<Measurement[]> {
   const close = openTenYearJournal()
   const folder = mkdtempSync(join(tmpdir(), 'orvale-bench-'))
   try {
@@ -30,7 +30,7 @@ async function exportWhileWriting(): Promise<Measurement[]> {
     const exportFinished = exportJournal(join(folder, 'journal.zip')).finally(() => {
       isExporting = false
     })
-    const slowestSaveMs = await saveWhile(() => isExporting)
+    const slowestSaveMs = await measureSavesWhile(() => isExporting)
     await exportFinished
     const megabytes = process.resourceUsage().maxRSS / 1024
 
@@ -57,7 +57,7 @@ async function exportJournal(path: string): Promise<void> {
 /**
  * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
  */
-async function saveWhile(shouldContinue: () => boolean): Promise<number> {
+async function measureSavesWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = getStaleDraftEntries('9999', '9999')[0]?.entry_date ?? ''
   const content = getEntryByDate(entry_date)?.content
   let slowestMs = 0
@@ -70,4 +70,4 @@ async function saveWhile(shouldContinue: () => boolean): Promise<number> {
   return slowestMs
 }
 
-if (process.argv[1] === import.meta.filename) process.send?.(await exportWhileWriting())
+if (process.argv[1] === import.meta.filename) process.send?.(await measureExportWhileWriting())

@@ -35,9 +35,12 @@ export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
     await page.waitForTimeout(5000) // until the program has started completely
 
     await page.evaluate(START_MEASURING)
-    const before = await typeUntil(page, (letterCount) => letterCount === 100)
+    const before = await measureTypingUntil(page, (letterCount) => letterCount === 100)
     await page.evaluate(FINISH_DAYS)
-    const during = await typeUntil(page, async (letterCount) => letterCount >= 200 && (await isAnalysisFinished(page)))
+    const during = await measureTypingUntil(
+      page,
+      async (letterCount) => letterCount >= 200 && (await isAnalysisFinished(page)),
+    )
     await requireAnalysedDays(page)
     for (const term of SEARCHES) await page.evaluate(`search.query(${JSON.stringify({ term })})`)
     return [
@@ -53,7 +56,10 @@ export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
 type Times = Record<'letterTimes' | 'responseTimes', number[]>
 
 /** Types letters until `isOver` returns true. Returns the times that were measured in the meantime. */
-async function typeUntil(page: Page, isOver: (letterCount: number) => boolean | Promise<boolean>): Promise<Times> {
+async function measureTypingUntil(
+  page: Page,
+  isOver: (letterCount: number) => boolean | Promise<boolean>,
+): Promise<Times> {
   await page.evaluate('letterTimes.length = responseTimes.length = 0')
   for (let letterCount = 0; !(await isOver(letterCount)); letterCount++) {
     await page.keyboard.press('abcde '[letterCount % 6] as string)

@@ -41,15 +41,15 @@ async function measureJournalSearch(): Promise<Measurement[]> {
   ]
   const measurements: Measurement[] = []
   for (const [what, options, budget, baseline] of searches) {
-    const { ms } = await measureWithTurns(() => searchJournal(options), 9)
+    const { ms } = await measureWithLongestTurn(() => searchJournal(options), 9)
     measurements.push({ what: `search: ${what}`, ms, budget, ...(baseline && { baseline }) })
   }
   return measurements
 }
 
 async function measureMomentSearch(): Promise<Measurement[]> {
-  const loading = await measureWithTurns(loadMomentVectors)
-  const searching = await measureWithTurns(() => findBestMoments('an old friend and an evening'), 9)
+  const loading = await measureWithLongestTurn(loadMomentVectors)
+  const searching = await measureWithLongestTurn(() => findBestMoments('an old friend and an evening'), 9)
   return [
     { what: 'longest block while vectors are loaded', ms: loading.longestTurnMs, budget: MAX_BLOCK_MS },
     { what: 'find moments by words and meaning', ms: searching.ms, budget: 150 },
@@ -70,7 +70,7 @@ async function findBestMoments(query: string): Promise<void> {
 
 async function measureEmbedding(): Promise<Measurement[]> {
   getDatabase().exec("update moment_embeddings set model = 'another model'")
-  const updating = await measureWithTurns(() => ensureMissingMomentEmbeddings(neverAborted))
+  const updating = await measureWithLongestTurn(() => ensureMissingMomentEmbeddings(neverAborted))
   const pendingMoments = await listMomentsToEmbed(neverAborted)
   const readTexts = () => void getTextsToEmbed(pendingMoments.splice(0, 32))
   return [
@@ -83,14 +83,14 @@ async function measureEmbedding(): Promise<Measurement[]> {
  * Returns how long the work takes, and the time of its longest turn of the event loop, during which the process can't
  * do anything else. Both are medians of several runs, in milliseconds.
  */
-async function measureWithTurns(
+async function measureWithLongestTurn(
   work: () => Promise<unknown>,
   runs = 1,
 ): Promise<{ ms: number; longestTurnMs: number }> {
   const times: number[] = []
   const longestTurns: number[] = []
   for (let run = 0; run < runs; run++) {
-    const stopWatching = watchTurns()
+    const stopWatching = watchEventLoop()
     const startedAt = performance.now()
     await work()
     times.push(performance.now() - startedAt)
@@ -100,7 +100,7 @@ async function measureWithTurns(
 }
 
 /** Measures each turn of the event loop. Returns a function that stops this and returns the longest time. */
-function watchTurns(): () => Promise<number> {
+function watchEventLoop(): () => Promise<number> {
   let longestMs = 0
   let isStopped = false
   const watch = async () => {

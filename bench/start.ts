@@ -14,8 +14,8 @@ import { type Measurement, medianOfRuns } from './measurement.ts'
 export async function measureProgramStart(): Promise<Measurement[]> {
   const home = mkdtempSync(join(tmpdir(), 'orvale-start-'))
   try {
-    await startOnce(home)
-    const ms = await medianOfRuns(5, () => startOnce(home))
+    await measureOneStart(home)
+    const ms = await medianOfRuns(5, () => measureOneStart(home))
     return [{ what: './orvale start to the first screen', ms, budget: 1500 }]
   } finally {
     await rm(home, { recursive: true, force: true, maxRetries: 10 })
@@ -23,7 +23,7 @@ export async function measureProgramStart(): Promise<Measurement[]> {
 }
 
 /** Returns the time from the start of the program until the page shows something. */
-async function startOnce(home: string): Promise<number> {
+async function measureOneStart(home: string): Promise<number> {
   const portFile = join(home, '.config/orvale-window-local-dev/browser/DevToolsActivePort')
   rmSync(portFile, { force: true })
   const startedAt = Date.now()

@@ -66,7 +66,7 @@ syncBuiltinESMExports()
 const currentCycle = new AsyncLocalStorage<{ requestsLeft: number; kill: () => void }>()
 
 /** Makes a request of a sync cycle. If the cycle is killed before or during the request, the promise never settles. */
-async function requestInCycle<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
+async function sendUnlessKilled<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
   const cycle = currentCycle.getStore()
   if (!cycle) return sendRequest()
   cycle.requestsLeft--
@@ -94,15 +94,15 @@ let sentText = ''
 let sentBeforeImages = ''
 /** How many rows the last upgrade has processed. */
 let upgradedRows = 0
-const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
+const bodyToText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
 const originalFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
   const url = String(request[0])
   const requestedRows = Number(/[?&]limit=(\d+)/.exec(url)?.[1] ?? 0)
   if (requestedRows > pageFailure.rows && url.includes(pageFailure.urlPart)) return failWith(pageFailure.failure)
-  sentText += `${url} ${toText(request[1]?.body)}`
-  return requestInCycle(async () => {
+  sentText += `${url} ${bodyToText(request[1]?.body)}`
+  return sendUnlessKilled(async () => {
     const response = await originalFetch(...request)
     return unknownColumn && requestedRows > 0 ? addUnknownColumn(response) : response
   })
@@ -182,7 +182,7 @@ const device = {
         await nextTurn()
         return structuredClone(await handleWorkerDbRequest(structuredClone(request)))
       }
-      void requestInCycle(askDatabase).then(handleAnswer)
+      void sendUnlessKilled(askDatabase).then(handleAnswer)
     })
     upgradedRows = 0
     return new Promise((resolve) => {

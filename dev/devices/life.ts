@@ -130,7 +130,7 @@ async function causeRandomEvents(participant: Participant, simulation: Simulatio
   if (random.happens(0.02)) {
     backend.switches.clockOffsetSeconds = simulation.daysPassed * 86_400 + random.pick([0, 1, -1, 60, -60])
   }
-  if (random.happens(0.01)) await passTime(random.pick([10, 50, 100]), simulation)
+  if (random.happens(0.01)) await moveClocksForward(random.pick([10, 50, 100]), simulation)
   if (!participant.syncCycle && random.happens(0.25)) startSyncCycle(participant, simulation)
   if (participant.syncCycle && random.happens(0.3)) await participant.syncCycle
 }
@@ -145,7 +145,7 @@ function updateBackendConnections({ backend, participants }: Simulation): void {
  * Moves the clocks of all devices and of the backend forward. The backend then permanently deletes old tombstones. A
  * device that has been offline for longer can't learn of these deletions by a normal sync.
  */
-async function passTime(days: number, simulation: Simulation): Promise<void> {
+async function moveClocksForward(days: number, simulation: Simulation): Promise<void> {
   const { backend, participants, log } = simulation
   await Promise.all(participants.map(({ syncCycle }) => syncCycle)) // a sync cycle never lasts for days
   simulation.daysPassed += days
@@ -182,8 +182,8 @@ const ACTIONS: [frequency: number, name: string, action: Action][] = [
   [30, 'writes', writeSentence],
   [7, 'removes text', removeText],
   [4, 'adds an image', ({ device }, { createSentence }) => device.addPhoto(createSentence().replace('s', 'p'))],
-  [16, 'saves', save],
-  [4, 'finishes', finish],
+  [16, 'saves', savePage],
+  [4, 'finishes', finishDay],
   [3, 'reopens', ({ device }) => device.reopen()],
   [2, 'deletes a day', deleteDay],
   [5, 'leaves the page', leavePage],
@@ -208,7 +208,7 @@ const ACTIONS: [frequency: number, name: string, action: Action][] = [
     'writes a chapter',
     ({ device }, { chapterId, createSentence }) => device.writeChapter(chapterId, createSentence()),
   ],
-  [2, 'is killed', kill],
+  [2, 'is killed', killDevice],
 ]
 
 /** Contains each action as often as its frequency says. */
@@ -244,7 +244,7 @@ async function deleteDay({ device }: Participant, { random, removedSentences }: 
   return sentences
 }
 
-async function save(participant: Participant, simulation: Simulation) {
+async function savePage(participant: Participant, simulation: Simulation) {
   await participant.device.save()
   markAsSaved(participant, simulation)
 }
@@ -259,7 +259,7 @@ function markAsSaved({ unsavedSentences }: Participant, { savedSentences }: Simu
   unsavedSentences.clear()
 }
 
-async function finish({ device }: Participant, { finishedTexts }: Simulation) {
+async function finishDay({ device }: Participant, { finishedTexts }: Simulation) {
   const sentences = await device.finish()
   if (sentences) finishedTexts.add(sentences.join())
   return sentences
@@ -268,7 +268,7 @@ async function finish({ device }: Participant, { finishedTexts }: Simulation) {
 /**
  * Kills the device's process, perhaps in the middle of a save. Sentences may be lost if their save wasn't confirmed.
  */
-async function kill({ device, unsavedSentences }: Participant, { random }: Simulation) {
+async function killDevice({ device, unsavedSentences }: Participant, { random }: Simulation) {
   device.save().catch(() => {})
   await new Promise((resolve) => setTimeout(resolve, random.between(0, 6)))
   await device.killAndStart()

@@ -40,15 +40,15 @@ let userId = ''
 const readEntry = (day: string) => getEntryByDate(day) as Entry | null
 
 /** Runs a request of the page a moment later, as in the real program, where it is sent to another process. */
-const runRequest = <Answer>(request: () => Answer) => nextTurn().then(request)
+const runLater = <Answer>(request: () => Answer) => nextTurn().then(request)
 
 const journal: Autosave['journal'] = {
   save: (day, content, baseUpdatedAt) =>
-    runRequest(() => upsertEntry({ entry_date: day, content, updated_at: baseUpdatedAt }) as Entry | null),
-  read: (day) => runRequest(() => readEntry(day)),
+    runLater(() => upsertEntry({ entry_date: day, content, updated_at: baseUpdatedAt }) as Entry | null),
+  read: (day) => runLater(() => readEntry(day)),
   setFinished: (id, _day, isFinished, updatedAt) =>
-    runRequest(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
-  delete: (id) => runRequest(() => softDeleteEntry(id)),
+    runLater(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
+  delete: (id) => runLater(() => softDeleteEntry(id)),
   importImage: ({ entryId, blockId, bytes, originalName }) => {
     const image = Buffer.from(bytes)
     const shape = { mimeType: 'image/png', extension: 'png', width: 1, height: 1 } as const
@@ -77,7 +77,8 @@ function submitText({ autosave, view, text }: Page): boolean {
 }
 
 /** Returns the item at a relative position of a list, from 0 to 1. */
-const pickAt = <Item>(items: Item[], position: number): Item | undefined => items[Math.floor(position * items.length)]
+const pickAtFraction = <Item>(items: Item[], position: number): Item | undefined =>
+  items[Math.floor(position * items.length)]
 
 /** Ignores the errors that occur if another device has just deleted the day. Throws all others. */
 function ignoreDeletedDay(error: Error) {
@@ -130,7 +131,7 @@ export const userActions = {
     }
     autosave.receiveEntry(readEntry(day))
     opened.leave = autosave.addView(opened.view)
-    await runRequest(() => refreshEditor(opened))
+    await runLater(() => refreshEditor(opened))
     page = opened
   },
 
@@ -139,7 +140,7 @@ export const userActions = {
     if (!page) return false
     refreshEditor(page)
     const paragraphs = page.text.filter(({ type }) => type === 'paragraph')
-    const existingParagraph = isNewBlock ? undefined : pickAt(paragraphs, position)
+    const existingParagraph = isNewBlock ? undefined : pickAtFraction(paragraphs, position)
     const paragraph = existingParagraph ?? insertParagraph(page, position)
     const content = paragraph.content as unknown[]
     content.push({ type: 'text', text: `${sentence}. `, styles: {} })
@@ -150,7 +151,7 @@ export const userActions = {
   cut(position: number, isWholeBlock: boolean): string[] {
     if (!page) return []
     refreshEditor(page)
-    const block = pickAt(page.text, position)
+    const block = pickAtFraction(page.text, position)
     if (!block) return []
     const content = block.content as unknown[] | undefined
     const removesBlock = isWholeBlock || !content || content.length < 2
@@ -225,7 +226,7 @@ export const userActions = {
       if (analysis) updateRow('entry_analysis', analysis, { status: 'done' }, now)
       else insertRow('entry_analysis', { entry_id: entry.id, status: 'done', error: null, version: 1 }, now)
       const moment_id = insertRow('moments', { entry_id: entry.id, date: day, name, summary: name, content: name }, now)
-      const existingId = pickAt(listActiveIds('threads'), position)
+      const existingId = pickAtFraction(listActiveIds('threads'), position)
       const thread_id = existingId ?? insertRow('threads', { name, type: 'WORK', summary: name }, now)
       const relation = { moment_id, thread_id, entry_id: entry.id, significance_score: 0.5, tags: ['beginning'] }
       insertRow('relations', relation, now)
@@ -251,7 +252,7 @@ export const userActions = {
   /** Links an image to a moment and a thread, unless they are linked. Two devices can create the same links at once. */
   linkImage(position: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>
-      pickAt(listActiveIds(table), position),
+      pickAtFraction(listActiveIds(table), position),
     )
     const isLinked = (table: string, column: string, id: string | undefined) =>
       getDatabase()
@@ -268,7 +269,7 @@ export const userActions = {
   },
 
   rename(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', position: number, name: string) {
-    const id = pickAt(listActiveIds(table), position)
+    const id = pickAtFraction(listActiveIds(table), position)
     const now = nextWriteTime()
     if (id) updateRow(table, id, { name }, now)
     if (id && table === 'moments') {
@@ -282,13 +283,13 @@ export const userActions = {
   /** Adds a message to an existing chat or to a new one. */
   chat(position: number, words: string) {
     const now = nextWriteTime()
-    const existingId = position < 0.3 ? undefined : pickAt(listActiveIds('chats'), position)
+    const existingId = position < 0.3 ? undefined : pickAtFraction(listActiveIds('chats'), position)
     const chat_id = existingId ?? insertRow('chats', { name: words, model: 'test', created_at: now }, now)
     insertRow('chat_messages', { chat_id, role: 'user', content: words }, nextWriteTime())
   },
 
   deleteFrom(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', position: number) {
-    const id = pickAt(listActiveIds(table), position)
+    const id = pickAtFraction(listActiveIds(table), position)
     if (!id) return
     if (table === 'threads') softDeleteThread(id)
     else if (table === 'moments') softDeleteMoment(id)

@@ -13,7 +13,7 @@ import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { TEST_USER_ID } from '../test-user.ts'
 import type { Chance } from './chance.ts'
 
-export interface MomentContext {
+export interface LinkedMoment {
   moment: MomentRow
   threads: ThreadRow[]
   imageIds: string[]
@@ -21,13 +21,13 @@ export interface MomentContext {
 
 interface ThreadMoments {
   thread: ThreadRow
-  moments: MomentContext[]
+  moments: LinkedMoment[]
 }
 
 const MAX_SCENES = 4
 const MOMENTS_PER_SCENE = 7
 
-export function createChapter(month: MonthKey, moments: MomentContext[], random: Chance): SynthesisRow {
+export function createChapter(month: MonthKey, moments: LinkedMoment[], random: Chance): SynthesisRow {
   const period = { kind: 'month', key: month } as const
   const registry = new CitationRegistry()
   for (const { moment } of moments) {
@@ -77,7 +77,7 @@ function getMonthTimes(key: MonthKey): { lastDay: string; writtenAt: string } {
 /** Returns the data from which the chapter was written. */
 function createSourceData(
   period: SynthesisPeriod,
-  moments: MomentContext[],
+  moments: LinkedMoment[],
   threads: ThreadMoments[],
 ): SynthesisSourceData {
   const days = new Set(moments.map(({ moment }) => moment.date))
@@ -95,8 +95,8 @@ function createSourceData(
 }
 
 /** Returns the threads with their moments. The thread with the most moments comes first. */
-function groupByThread(moments: MomentContext[]): ThreadMoments[] {
-  const momentsByThread = new Map<ThreadRow, MomentContext[]>()
+function groupByThread(moments: LinkedMoment[]): ThreadMoments[] {
+  const momentsByThread = new Map<ThreadRow, LinkedMoment[]>()
   for (const moment of moments) {
     for (const thread of moment.threads) momentsByThread.set(thread, [...(momentsByThread.get(thread) ?? []), moment])
   }
@@ -119,7 +119,7 @@ function createScene(
   const images = moments.flatMap(({ moment, imageIds }) =>
     imageIds.map((attachmentId) => ({ momentId: moment.id, attachmentId })),
   )
-  const dayCount = countDays(thread, moments, registry)
+  const dayCount = createDayCount(thread, moments, registry)
   return {
     id: random.uuid(),
     sourceMomentIds: moments.map(({ moment }) => moment.id),
@@ -139,7 +139,7 @@ function describeMoment(moment: MomentRow, registry: CitationRegistry): string {
   return `${day} brought ${link}. ${moment.summary}`
 }
 
-function createTimeline(moments: MomentContext[], registry: CitationRegistry): ChapterNarrativeScene['timeline'] {
+function createTimeline(moments: LinkedMoment[], registry: CitationRegistry): ChapterNarrativeScene['timeline'] {
   const items = moments.map(({ moment }) => ({
     date: moment.date,
     title: moment.name ?? '',
@@ -149,7 +149,7 @@ function createTimeline(moments: MomentContext[], registry: CitationRegistry): C
   return { items }
 }
 
-function countDays(thread: ThreadRow, moments: MomentContext[], registry: CitationRegistry) {
+function createDayCount(thread: ThreadRow, moments: LinkedMoment[], registry: CitationRegistry) {
   const days = new Set(moments.map(({ moment }) => moment.date))
   return {
     kind: 'entry_count',

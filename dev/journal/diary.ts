@@ -74,7 +74,7 @@ export function createDiary(size: DiarySize): { threads: ThreadRow[]; days: Iter
 
 function* createDays(size: DiarySize, firstDay: number, threads: Thread[], random: Chance): Generator<DiaryDay> {
   const analysedDays = size.days - DRAFT_DAYS
-  const momentsPerDay = [...distribute(size.moments, analysedDays, random), ...Array<number>(DRAFT_DAYS).fill(2)]
+  const momentsPerDay = [...splitRandomly(size.moments, analysedDays, random), ...Array<number>(DRAFT_DAYS).fill(2)]
   const pickThreads = createThreadPicker(threads, random)
   let momentCount = 0
   const pickThreadsOfNextMoment = (day: number) => {
@@ -89,7 +89,7 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
 }
 
 /** Splits a total into random numbers, one for each day. Their sum is exactly the total. */
-export function distribute(total: number, days: number, random: Chance): number[] {
+export function splitRandomly(total: number, days: number, random: Chance): number[] {
   const totalBefore = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => totalBefore(day + 1) - totalBefore(day))
   // Move a random part of each even day's number to the next day, or the other way round.

@@ -12,8 +12,8 @@ import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
 import { vectorOf } from '../ai-proxy/answers/embeddings.ts'
 import { insertStatement } from '../made-up-journal.ts'
 import { type Chance, createChance } from './chance.ts'
-import { createChapter, type MomentContext } from './chapters.ts'
-import { createDiary, type DiaryDay, type DiarySize, distribute } from './diary.ts'
+import { createChapter, type LinkedMoment } from './chapters.ts'
+import { createDiary, type DiaryDay, type DiarySize, splitRandomly } from './diary.ts'
 import { addImageToDay, type ImageRows } from './images.ts'
 import { createReflection } from './reflections.ts'
 
@@ -58,7 +58,7 @@ export function createJournalFile(path: string, databaseKeyHex: string, size: Jo
 }
 
 function writeRows(connection: Connection, size: JournalSize) {
-  const insert = createInsert(connection)
+  const insert = createRowInserter(connection)
   const { threads, days } = createDiary(size)
   for (const thread of threads) insert('threads', thread)
 
@@ -66,13 +66,13 @@ function writeRows(connection: Connection, size: JournalSize) {
   const imagesPerDay = spreadImages(size, random)
   const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
   const entries: EntryKey[] = []
-  const moments: MomentContext[] = []
+  const moments: LinkedMoment[] = []
   for (const day of days) {
     const { id, entry_date } = day.entry
     const images = Array.from({ length: imagesPerDay[entries.length] ?? 0 }, () => addImageToDay(day, random))
     insertDay(day, images, insert, random)
     entries.push({ id, entry_date })
-    moments.push(...withThreadsAndImages(day, images, threadsById))
+    moments.push(...getLinkedMoments(day, images, threadsById))
   }
 
   updateThreadTimes(connection)
@@ -123,11 +123,11 @@ function createAnalysis({ id: entry_id, updated_at, deleted_at, sync_status }: E
 }
 
 /** Returns the moments of a day together with their threads and images, from which chapters are written. */
-function withThreadsAndImages(
+function getLinkedMoments(
   { moments, relations }: DiaryDay,
   images: ImageRows[],
   threadsById: Map<string, ThreadRow>,
-): MomentContext[] {
+): LinkedMoment[] {
   return moments.map((moment) => {
     const momentRelations = relations.filter(({ moment_id }) => moment_id === moment.id)
     const momentImages = images.filter(({ links }) => links?.moment.moment_id === moment.id)
@@ -140,7 +140,7 @@ function withThreadsAndImages(
 }
 
 /** Pins four threads, and the entry and the first moment of each 21 June. */
-function choosePins(threads: ThreadRow[], entries: EntryKey[], moments: MomentContext[]): Pin[] {
+function choosePins(threads: ThreadRow[], entries: EntryKey[], moments: LinkedMoment[]): Pin[] {
   const noTarget = { moment_id: null, thread_id: null, entry_date: null }
   const pins: Pin[] = threads.slice(0, 4).map(({ id }) => ({ ...noTarget, item_type: 'thread', thread_id: id }))
   for (const { entry_date } of entries) {
@@ -166,7 +166,7 @@ function updateThreadTimes(connection: Connection) {
 }
 
 /** Creates a chapter for each month that has ended before the last day. */
-function writeChapters(moments: MomentContext[], { seed, lastDay }: JournalSize, insert: Insert) {
+function writeChapters(moments: LinkedMoment[], { seed, lastDay }: JournalSize, insert: Insert) {
   const random = createChance(seed + 2)
   const currentMonth = lastDay.slice(0, 7)
   const months = new Set(moments.map(({ moment }) => moment.date.slice(0, 7)))
@@ -180,13 +180,13 @@ function writeChapters(moments: MomentContext[], { seed, lastDay }: JournalSize,
 /** Creates chats on days that are spread over the whole time. The longest chat is on the last day. */
 function writeChats(
   entries: EntryKey[],
-  momentContexts: MomentContext[],
+  momentContexts: LinkedMoment[],
   { seed, chats: chatCount, messages: messageCount, longestChatExchanges }: JournalSize,
   insert: Insert,
 ) {
   const random = createChance(seed + 3)
   const moments = momentContexts.map(({ moment }) => moment)
-  const exchangeCounts = distribute(messageCount / 2 - longestChatExchanges, chatCount - 1, random)
+  const exchangeCounts = splitRandomly(messageCount / 2 - longestChatExchanges, chatCount - 1, random)
   // `position` is the relative position of a chat's day in the journal. The last day has the position 1.
   const plannedChats = [
     ...exchangeCounts.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chatCount })),
@@ -201,13 +201,13 @@ function writeChats(
   }
 }
 
-type Insert = ReturnType<typeof createInsert>
+type Insert = ReturnType<typeof createRowInserter>
 
 /**
  * Returns a function that inserts rows. It prepares one statement per table, with the columns of the first row, so all
  * rows of a table must have the same columns.
  */
-function createInsert(connection: Connection) {
+function createRowInserter(connection: Connection) {
   const statements = new Map<string, ReturnType<Connection['prepare']>>()
   return <Table extends keyof Tables>(table: Table, row: Tables[Table]) => {
     let statement = statements.get(table)

@@ -62,7 +62,7 @@ export function createReflection(
   }
   const chat: ChatRow = {
     id: chat_id,
-    name: fillMomentName(random.pick(TITLES), pastMoments, random),
+    name: insertMomentName(random.pick(TITLES), pastMoments, random),
     model,
     summary: null,
     summary_up_to_message_id: null,
@@ -84,7 +84,7 @@ type MessageContent = Pick<ChatMessageRow, 'role' | 'content' | 'citations' | 'w
 function createQuestion(pastMoments: MomentRow[], random: Chance): MessageContent {
   return {
     role: 'user',
-    content: fillMomentName(random.pick(QUESTIONS), pastMoments, random),
+    content: insertMomentName(random.pick(QUESTIONS), pastMoments, random),
     citations: null,
     work_log: null,
   }
@@ -109,5 +109,5 @@ function createReply(pastMoments: MomentRow[], sources: number, random: Chance):
 }
 
 /** Replaces `{name}` by the name of a random moment. */
-const fillMomentName = (template: string, moments: MomentRow[], random: Chance) =>
+const insertMomentName = (template: string, moments: MomentRow[], random: Chance) =>
   template.replace('{name}', random.pick(moments).name ?? '')

@@ -31,11 +31,11 @@ export function formatLogData(data: unknown, { inline = false } = {}): string {
 
 export function formatValue(value: unknown, options: FormatOptions = {}): string {
   const context = { depth: 0, parents: new Set<object>(), inline: false, ...options }
-  return orUnreadable(() => formatByType(value, context))
+  return formatSafely(() => formatByType(value, context))
 }
 
 /** Returns a placeholder if formatting throws. Getters, proxies and unusual `toString` methods can do that. */
-function orUnreadable(format: () => string): string {
+function formatSafely(format: () => string): string {
   try {
     return format()
   } catch {
@@ -136,7 +136,7 @@ function formatSpecialObject(object: object, context: Context): string | null {
 }
 
 function formatChild(readValue: () => unknown, context: Context, inline: boolean): string {
-  return orUnreadable(() => formatByType(readValue(), { ...context, depth: context.depth + 1, inline }))
+  return formatSafely(() => formatByType(readValue(), { ...context, depth: context.depth + 1, inline }))
 }
 
 function indent(text: string): string {
