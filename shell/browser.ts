@@ -27,13 +27,13 @@ function getPossibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'darwin') return MAC_NAMES.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
   if (process.platform === 'win32') {
     const { LOCALAPPDATA = '', PROGRAMFILES = '', 'PROGRAMFILES(X86)': PROGRAMFILES_X86 = '' } = env
-    return combinePaths([LOCALAPPDATA, PROGRAMFILES, PROGRAMFILES_X86], WINDOWS_PATHS)
+    return getPathsInFolders([LOCALAPPDATA, PROGRAMFILES, PROGRAMFILES_X86], WINDOWS_PATHS)
   }
-  return combinePaths((env.PATH ?? '').split(delimiter), LINUX_NAMES)
+  return getPathsInFolders((env.PATH ?? '').split(delimiter), LINUX_NAMES)
 }
 
 /** Returns the path of the first name in each folder, then that of the second name in each folder, and so on. */
-function combinePaths(folders: string[], names: string[]): string[] {
+function getPathsInFolders(folders: string[], names: string[]): string[] {
   const knownFolders = folders.filter((folder) => folder !== '')
   return names.flatMap((name) => knownFolders.map((folder) => join(folder, name)))
 }
@@ -78,22 +78,26 @@ export function prepareProfile(dir: string): void {
  * - `Login Data`: the journal's password, which the browser offers to save if an administrator's policy says so.
  */
 function blockSensitiveFiles(dir: string): void {
-  const folders = [
-    join(dir, 'Default', 'Sessions'),
-    join(dir, 'Default', 'Sessions_Encrypted'), // encrypted with a key that is the same on every computer
-    join(dir, 'Default', 'blob_storage'),
-    join(getCrashFolder(dir), 'new'),
-  ]
-  for (const folder of folders) {
-    mkdirSync(dirname(folder), { recursive: true, mode: 0o700 })
-    rmSync(folder, { recursive: true, force: true })
-    writeFileSync(folder, '')
-  }
-  for (const name of ['Favicons', 'Login Data']) {
-    const file = join(dir, 'Default', name)
-    rmSync(file, { recursive: true, force: true })
-    mkdirSync(file)
-  }
+  const profile = join(dir, 'Default')
+  blockFolder(join(profile, 'Sessions'))
+  blockFolder(join(profile, 'Sessions_Encrypted')) // encrypted with a key that is the same on every computer
+  blockFolder(join(profile, 'blob_storage'))
+  blockFolder(join(getCrashFolder(dir), 'new'))
+  blockFile(join(profile, 'Favicons'))
+  blockFile(join(profile, 'Login Data'))
+}
+
+/** Puts an empty file where the browser would create a folder. */
+function blockFolder(path: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  rmSync(path, { recursive: true, force: true })
+  writeFileSync(path, '')
+}
+
+/** Puts an empty folder where the browser would create a file. */
+function blockFile(path: string): void {
+  rmSync(path, { recursive: true, force: true })
+  mkdirSync(path)
 }
 
 const getCrashFolder = (dir: string) => join(dir, 'Crashes')

@@ -65,7 +65,7 @@ function readKey(): Promise<Uint8Array | null> {
 }
 
 async function readKeyWithoutTimeout(): Promise<Uint8Array | null> {
-  const secret = await getStoreEntry().getSecret()
+  const secret = await getCredentialStoreEntry().getSecret()
   return secret && Uint8Array.from(secret)
 }
 
@@ -86,12 +86,12 @@ function getOrCreateKey(): Promise<Uint8Array> {
 
 async function createKey(): Promise<Uint8Array> {
   const key = randomBytes(32)
-  await getStoreEntry().setSecret(key)
+  await getCredentialStoreEntry().setSecret(key)
   return key
 }
 
 /** Returns the entry of the credential store that contains the key. Throws when there is no store. */
-function getStoreEntry(): AsyncEntry {
+function getCredentialStoreEntry(): AsyncEntry {
   // Without this option, the library may fall back to the kernel's key ring, which is emptied at every restart.
   return new AsyncEntry('Orvale', 'Encryption key', { linux: { store: 'secret-service' } })
 }

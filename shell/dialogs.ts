@@ -10,7 +10,7 @@ import { AppWindow } from './window.ts'
 export function createDialogs(name: string, onMessageBoxNotShown: (box: MessageBox) => void): Dialogs {
   return {
     async messageBox(window, box) {
-      const usableWindow = toUsableWindow(window)
+      const usableWindow = getUsableWindow(window)
       if (usableWindow) {
         void usableWindow.focus().catch(() => {})
         const choice = await usableWindow.showDialog({ kind: 'box', ...box })
@@ -24,7 +24,7 @@ export function createDialogs(name: string, onMessageBoxNotShown: (box: MessageB
     },
 
     async menu(window, items) {
-      const choice = await toUsableWindow(window)?.showDialog({
+      const choice = await getUsableWindow(window)?.showDialog({
         kind: 'menu',
         buttons: items,
         defaultButton: 0,
@@ -46,7 +46,7 @@ export function createDialogs(name: string, onMessageBoxNotShown: (box: MessageB
   }
 }
 
-function toUsableWindow(window: ShellWindow | null): AppWindow | undefined {
+function getUsableWindow(window: ShellWindow | null): AppWindow | undefined {
   return window instanceof AppWindow && window.isVisible && !window.isCrashed ? window : undefined
 }
 

@@ -55,7 +55,7 @@ export class PageConnection {
     return message
   }
 
-  /** Returns undefined if the placeholder stands for that. */
+  /** Returns the value for which a placeholder stands: bytes or `undefined`. */
   #takeBytes({ base64, transfer }: Placeholder): Uint8Array | undefined {
     if (transfer !== undefined) {
       const upload = this.#uploads.get(transfer)

@@ -66,7 +66,7 @@ const getErrorKind = (error: RemoteValue | undefined) => error?.className ?? err
  * the private origin count.
  */
 function findErrorPlace(error: RemoteValue | undefined, frame: Frame | undefined, origin: string): string {
-  const stackLine = /^ +at .*?(https:\/\/\S+?)(:\d+:\d+)\)?$/gm // matches the URL, and the line with the column
+  const stackLine = /^ +at .*?(https:\/\/\S+?)(:\d+:\d+)\)?$/gm // matches the URL and the position in the script
   for (const [, url = '', position] of error?.description?.matchAll(stackLine) ?? []) {
     if (url.startsWith(`${origin}/`)) return getScriptPath(url) + position
   }

@@ -15,7 +15,7 @@ export async function readPlacement(cdp: Cdp, targetId: string): Promise<Placeme
 /** Resolves when the window has changed, or when the window manager doesn't change it in time. */
 export async function changePlacement(cdp: Cdp, targetId: string, wanted: Placement): Promise<void> {
   const { windowId } = await cdp.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-  const changeAndWait = async (windowState: Placement, isDone: (now: Placement) => boolean) => {
+  const changeAndWait = async (windowState: Placement, isDone: (current: Placement) => boolean) => {
     await cdp.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     const deadline = Date.now() + TIMEOUT_MS
     while (!isDone(await readPlacement(cdp, targetId)) && Date.now() < deadline) await sleep(20)
@@ -24,6 +24,6 @@ export async function changePlacement(cdp: Cdp, targetId: string, wanted: Placem
   const before = await readPlacement(cdp, targetId)
   if (before === wanted) return
   // The browser can only change a normal window. Restore any other window first.
-  if (before !== 'normal') await changeAndWait('normal', (now) => now !== before)
-  if (wanted !== 'normal') await changeAndWait(wanted, (now) => now === wanted)
+  if (before !== 'normal') await changeAndWait('normal', (current) => current !== before)
+  if (wanted !== 'normal') await changeAndWait(wanted, (current) => current === wanted)
 }

@@ -43,11 +43,13 @@ const CANCELLED = 1
 type PortalResponse = [outcome: number, results: { uris?: { value: string[] } }]
 
 async function showPortalDialog(dialog: SaveDialog): Promise<string | null> {
-  const { sessionBus } = await import('dbus-next')
-  const bus = sessionBus()
+  const dbus = await import('dbus-next')
+  const bus = dbus.sessionBus()
   const busError = new Promise<never>((_, reject) => bus.on('error', reject))
+  const connected = new Promise<void>((resolve) => bus.on('connect', resolve))
   try {
-    const [outcome, results] = await Promise.race([busError, requestPortalDialog(bus, dialog)])
+    await Promise.race([busError, connected])
+    const [outcome, results] = await Promise.race([busError, requestPortalDialog(dbus, bus, dialog)])
     if (outcome === CANCELLED) return null
     const fileUrl = results.uris?.value[0]
     if (!fileUrl) throw new Error('The desktop showed no save dialog')
@@ -57,10 +59,11 @@ async function showPortalDialog(dialog: SaveDialog): Promise<string | null> {
   }
 }
 
-async function requestPortalDialog(bus: MessageBus, { title, button, path, filter }: SaveDialog) {
-  const { Message, Variant } = await import('dbus-next')
-  await new Promise<void>((resolve) => bus.on('connect', resolve))
-
+async function requestPortalDialog(
+  { Message, Variant }: typeof import('dbus-next'),
+  bus: MessageBus,
+  { title, button, path, filter }: SaveDialog,
+): Promise<PortalResponse> {
   // The portal responds with a signal from a request object. The object's path is known in advance, so listen to it
   // before calling the portal, or the signal could be missed.
   const busName = (bus as unknown as { name: string }).name

@@ -19,8 +19,8 @@ export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<A
     const window = [...windows].find(({ targetId }) => targetId === frameId)
     const isPrivate = request.url.startsWith(`${origin}/`)
     if (isPrivate) {
-      const file = await getFile(options, new URL(request.url), window)
-      cdp.post('Fetch.fulfillRequest', { requestId, ...toResponse(file) })
+      const file = await getServedFile(options, new URL(request.url), window)
+      cdp.post('Fetch.fulfillRequest', { requestId, ...toProtocolResponse(file) })
     } else if (!window && options.mayOpenFrame?.(request.url)) {
       cdp.post('Fetch.continueRequest', { requestId })
     } else {
@@ -35,7 +35,7 @@ export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<A
   })
 }
 
-async function getFile(options: ShellOptions, url: URL, window: AppWindow | undefined): Promise<ServedFile> {
+async function getServedFile(options: ShellOptions, url: URL, window: AppWindow | undefined): Promise<ServedFile> {
   try {
     if (url.pathname.startsWith(DOWNLOAD_PATH)) return getDownloadSlice(url.pathname, window)
     return await options.serve(decodeURIComponent(url.pathname), url)
@@ -54,7 +54,7 @@ function getDownloadSlice(path: string, window: AppWindow | undefined): ServedFi
 }
 
 /** Returns the file in the format of the DevTools protocol. */
-function toResponse({ status = 200, headers, body }: ServedFile) {
+function toProtocolResponse({ status = 200, headers, body }: ServedFile) {
   return {
     responseCode: status,
     responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),

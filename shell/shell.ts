@@ -29,13 +29,13 @@ export interface ShellOptions {
   permissions: string[]
   /** More browser arguments, such as `--headless`. */
   browserArgs?: string[]
-  /** Returns the file for a page's request. `path` is decoded and has no query; `url` is the full address. */
+  /** Returns the file for a page's request. `path` is decoded and has no query; `url` is the full URL. */
   serve(path: string, url: URL): Promise<ServedFile>
   /** Returns the result of a page's request. If this throws, the request fails in the page with the same error text. */
   handleRequest(window: ShellWindow, channel: string, args: unknown[]): unknown
-  /** Receives a page's message that expects no answer. */
+  /** Receives a page's message that expects no response. */
   handleMessage(window: ShellWindow, channel: string, args: unknown[]): void
-  /** Whether a frame inside the page may show this address of another origin. Default: none may. */
+  /** Whether a frame inside the page may show this URL of another origin. Default: none may. */
   mayOpenFrame?(url: string): boolean
   /** Returns the misspelled ones among these words. Without this function, the pages underline nothing. */
   checkWords?(words: string[]): string[] | Promise<string[]>
@@ -86,7 +86,7 @@ export interface WindowState {
 
 export interface ShellWindow {
   readonly state: WindowState
-  /** Address of the page. Empty until the first page loads. */
+  /** URL of the page. Empty until the first page loads. */
   readonly url: string
   readonly isLoading: boolean
   readonly isCrashed: boolean

@@ -53,7 +53,7 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
     async openWindow(route = '/') {
       const window = await shell.createWindow(route)
       await new Promise<void>((resolve) => window.on('loaded', resolve))
-      return { window, page: await findPage(userDataDir, window as AppWindow) }
+      return { window, page: await findPlaywrightPage(userDataDir, window as AppWindow) }
     },
     async closeShell() {
       await shell.exit()
@@ -68,10 +68,8 @@ function bundlePrelude(): string {
   return outputFiles[0]?.text ?? ''
 }
 
-/**
- * Finds the Playwright page of a window. Several windows may show the same address, so compare the target ids as well.
- */
-async function findPage(userDataDir: string, { targetId, url }: AppWindow): Promise<Page> {
+/** Finds the Playwright page of a window. Several windows may show the same URL, so compare the target ids as well. */
+async function findPlaywrightPage(userDataDir: string, { targetId, url }: AppWindow): Promise<Page> {
   const [port] = readFileSync(join(userDataDir, 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const pages = browser.contexts().flatMap((context) => context.pages())

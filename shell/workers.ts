@@ -45,7 +45,7 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
   if (options.output !== 'drop') forwardOutput(child)
 
   const exitListeners: ((code: number | null) => void)[] = []
-  handleEnd(child, (code) => {
+  onProcessEnd(child, (code) => {
     for (const listener of exitListeners) listener(code)
   })
 
@@ -66,7 +66,7 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
  * Calls the listener once, when the process has ended and its last message has been read. Passes the exit code, or null
  * if the process was killed or could not be started.
  */
-function handleEnd(child: ChildProcess, listener: (code: number | null) => void): void {
+function onProcessEnd(child: ChildProcess, listener: (code: number | null) => void): void {
   // Node.js may emit "exit" before it has read the last messages of the process. "disconnect" comes after the last
   // message. So wait for both events.
   let exit: { code: number | null } | undefined

@@ -3,6 +3,9 @@ import type { MainConnection } from './main-connection.ts'
 
 type SendToShell = MainConnection['sendToShell']
 
+/** Milliseconds after which the page counts as staying, although it has started a navigation. */
+const NAVIGATION_TIMEOUT_MS = 1000
+
 /** Keeps the page on the private origin, blocks new windows, and makes the browser ask before it closes the page. */
 export function guardNavigation(origin: string, sendToShell: SendToShell): void {
   let isNavigating = false
@@ -17,7 +20,7 @@ export function guardNavigation(origin: string, sendToShell: SendToShell): void 
       // The page may stay after all. Then the browser must ask again before it closes the page.
       setTimeout(() => {
         isNavigating = false
-      }, 1000)
+      }, NAVIGATION_TIMEOUT_MS)
     }
   })
   // Preventing `beforeunload` makes the browser ask before it closes the page. The shell answers that question itself
@@ -48,7 +51,7 @@ function blockNewWindows(sendToShell: SendToShell): void {
   addEventListener('auxclick', handleClick)
 }
 
-/** Whether the browser opens a new window when the user clicks the link like this. */
+/** Whether this click on a link would open a new window. */
 function opensNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   const isMainButton = event.button === 0
   const isMiddleButton = event.button === 1

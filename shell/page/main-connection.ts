@@ -40,8 +40,8 @@ export function connectToMain(write: (text: string) => void): MainConnection {
     const { values, extracted } = extractNonJson(args)
     const writeMessage = (placeholders: Placeholder[]) =>
       write(stringify([kind, id, channel, values, placeholders] satisfies Message))
-    if (!extracted.every(isInline)) return uploadBytes(write, extracted).then(writeMessage)
-    writeMessage(extracted.map(toInlinePlaceholder))
+    if (!extracted.every(fitsIntoMessage)) return uploadBytes(write, extracted).then(writeMessage)
+    writeMessage(extracted.map(createInlinePlaceholder))
   }
 
   const request = (channel: string, ...args: unknown[]) =>
@@ -131,19 +131,19 @@ function restoreBytes(message: Message, fetch: typeof globalThis.fetch): Promise
   return downloads.length > 0 ? Promise.all(downloads) : undefined
 }
 
-const isInline = ({ bytes }: ExtractedValue) => !bytes || bytes.length <= MAX_INLINE_BYTES
+const fitsIntoMessage = ({ bytes }: ExtractedValue) => !bytes || bytes.length <= MAX_INLINE_BYTES
 
-const toInlinePlaceholder = ({ path, bytes }: ExtractedValue): Placeholder =>
+const createInlinePlaceholder = ({ path, bytes }: ExtractedValue): Placeholder =>
   bytes ? { path, base64: bytes.toBase64() } : { path }
 
 /** Sends large bytes before the message to which they belong. Returns the placeholders for the message. */
 async function uploadBytes(write: (text: string) => void, extracted: ExtractedValue[]): Promise<Placeholder[]> {
   // Copy the bytes, because the caller may change them before they are sent.
-  const copies = extracted.map((item) => (isInline(item) ? item : { ...item, bytes: item.bytes?.slice() }))
+  const copies = extracted.map((item) => (fitsIntoMessage(item) ? item : { ...item, bytes: item.bytes?.slice() }))
   const placeholders: Placeholder[] = []
   for (const item of copies) {
     const { path, bytes } = item
-    if (!bytes || isInline(item)) placeholders.push(toInlinePlaceholder(item))
+    if (!bytes || fitsIntoMessage(item)) placeholders.push(createInlinePlaceholder(item))
     else placeholders.push({ path, transfer: await uploadInSlices(write, bytes), length: bytes.length })
   }
   return placeholders

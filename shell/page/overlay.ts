@@ -76,10 +76,10 @@ interface OpenDialog {
 
 function drawDialog(content: PageDialog, pointer: Point, onChoice: (choice: number) => void): OpenDialog {
   const isMenu = content.kind === 'menu'
-  const { host, root } = createHost()
+  const { host, root } = createShadowHost()
   const dialog = appendElement(root, 'dialog', content.kind)
   dialog.role = isMenu ? 'menu' : 'alertdialog'
-  addTexts(dialog, content)
+  addMessageAndDetail(dialog, content)
 
   const closeDialog = (choice: number) => {
     if (!host.isConnected) return
@@ -102,7 +102,7 @@ function drawDialog(content: PageDialog, pointer: Point, onChoice: (choice: numb
 }
 
 /** Creates an element whose content isn't affected by the page's styles. */
-function createHost(): { host: HTMLElement; root: ShadowRoot } {
+function createShadowHost(): { host: HTMLElement; root: ShadowRoot } {
   const host = document.createElement('div')
   host.style.display = 'contents' // takes no place in the page's layout
   const root = host.attachShadow({ mode: 'open' })
@@ -112,7 +112,7 @@ function createHost(): { host: HTMLElement; root: ShadowRoot } {
   return { host, root }
 }
 
-function addTexts(dialog: HTMLDialogElement, { message, detail }: PageDialog): void {
+function addMessageAndDetail(dialog: HTMLDialogElement, { message, detail }: PageDialog): void {
   if (message) {
     appendElement(dialog, 'h2', '', message)
     dialog.ariaLabel = message

@@ -136,7 +136,7 @@ function findVisibleWords(): WordPosition[] {
   for (const root of document.querySelectorAll<HTMLElement>('[contenteditable]')) {
     const isNested = root.parentElement?.isContentEditable
     if (isNested || !shouldCheck(root)) continue
-    for (const node of findCheckedTexts(root)) {
+    for (const node of findTextsToCheck(root)) {
       for (const word of findWords(node.data)) positions.push({ node, word })
     }
   }
@@ -144,7 +144,7 @@ function findVisibleWords(): WordPosition[] {
 }
 
 /** Returns the text nodes of all elements that should be checked. */
-function findCheckedTexts(root: HTMLElement): Text[] {
+function findTextsToCheck(root: HTMLElement): Text[] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
     const isSkipped = node instanceof HTMLElement && !shouldCheck(node)
     return isSkipped ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
