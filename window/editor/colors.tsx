@@ -114,7 +114,7 @@ export function ColorStyleButton() {
         align="start"
         sideOffset={8}
         initialFocus={false}
-        // A click has left the focus in the text.
+        // After a click, the focus is still in the text.
         finalFocus={(closeType) => closeType === 'keyboard' && editor.domElement}
         aria-label={tooltip}
         className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"

@@ -82,13 +82,13 @@ function canPasteAsMarkdown(editor: JournalBlockNoteEditor, text: string): boole
   const isInTable = editor.getTextCursorPosition().block.type === 'table'
   if (isInTable || AMBIGUOUS_SYNTAX.test(text)) return false
   const blocks = editor.tryParseMarkdownToBlocks(text)
-  if (!canInsertAtCursor(editor, blocks)) return false
+  if (!canInsertUnchanged(editor, blocks)) return false
   const textWithoutHiddenSyntax = text.replace(HIDDEN_SYNTAX, '')
   return removeSyntaxAtWordEdges(getVisibleText(blocks)) === removeSyntaxAtWordEdges(textWithoutHiddenSyntax)
 }
 
 /** Whether the first of the blocks keeps its type and number if they are inserted at the cursor. */
-function canInsertAtCursor(editor: JournalBlockNoteEditor, blocks: EntryBlock[]): boolean {
+function canInsertUnchanged(editor: JournalBlockNoteEditor, blocks: EntryBlock[]): boolean {
   const { block: cursorBlock, prevBlock } = editor.getTextCursorPosition()
   const firstType = blocks[0]?.type
   const startsWithList = firstType === 'numberedListItem'

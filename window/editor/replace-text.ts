@@ -16,7 +16,7 @@ export function replaceEditorText(editor: JournalBlockNoteEditor, text: EntryBlo
   editor.transact((transaction) => {
     const cursor = findCursor(transaction)
     const topGroup = transaction.doc.firstChild
-    if (topGroup) replaceBlocks(transaction, placeNode(topGroup, 0), newBlocks)
+    if (topGroup) replaceBlocks(transaction, atPosition(0, topGroup), newBlocks)
     if (cursor) keepCursorInText(editor, transaction, cursor)
     transaction.setMeta('addToHistory', false)
   })
@@ -64,18 +64,19 @@ function keepCursorInText(editor: JournalBlockNoteEditor, transaction: Transacti
 }
 
 /** A node with the positions before and after it. */
-interface PlacedNode {
+interface PositionedNode {
   node: Node
   start: number
   end: number
 }
 
-const placeNode = (node: Node, start: number): PlacedNode => ({ node, start, end: start + node.nodeSize })
+const atPosition = (start: number, node: Node): PositionedNode => ({ node, start, end: start + node.nodeSize })
 
-function getChildren({ node: parent, start }: PlacedNode): PlacedNode[] {
-  const children: PlacedNode[] = []
+function getChildren({ node: parent, start }: PositionedNode): PositionedNode[] {
+  const children: PositionedNode[] = []
+  const contentStart = start + 1
   parent.forEach((child, offset) => {
-    children.push(placeNode(child, start + 1 + offset))
+    children.push(atPosition(contentStart + offset, child))
   })
   return children
 }
@@ -84,34 +85,33 @@ function getChildren({ node: parent, start }: PlacedNode): PlacedNode[] {
  * Replaces the blocks of one group: the whole document, or the blocks that are nested in another block. Works
  * backwards, so that the positions before each change stay valid.
  */
-function replaceBlocks(transaction: Transaction, group: PlacedNode, newBlocks: readonly Node[]): void {
-  const blocks = getChildren(group)
+function replaceBlocks(transaction: Transaction, group: PositionedNode, newBlocks: readonly Node[]): void {
+  const remainingBlocks = getChildren(group)
+  let end = group.end - 1 // everything after this position has been replaced
   let addedBlocks: Node[] = []
-  let nextKeptIndex = blocks.length
-  /** Replaces all blocks from this index to the next block that is kept. */
-  const replaceBlocksFrom = (index: number) => {
-    const start = blocks[index]?.start ?? group.end - 1
-    const end = blocks[nextKeptIndex]?.start ?? group.end - 1
-    if (start < end || addedBlocks.length > 0) transaction.replaceWith(start, end, addedBlocks)
+  for (const newBlock of newBlocks.toReversed()) {
+    const index = remainingBlocks.findLastIndex(({ node }) => node.attrs.id === newBlock.attrs.id)
+    const keptBlock = remainingBlocks[index]
+    if (!keptBlock) {
+      addedBlocks.unshift(newBlock)
+      continue
+    }
+    replaceRange(transaction, keptBlock.end, end, addedBlocks)
+    replaceBlockContent(transaction, keptBlock, newBlock)
+    remainingBlocks.splice(index)
+    end = keptBlock.start
     addedBlocks = []
   }
+  replaceRange(transaction, group.start + 1, end, addedBlocks)
+}
 
-  for (const newBlock of newBlocks.toReversed()) {
-    const index = blocks.slice(0, nextKeptIndex).findLastIndex(({ node }) => node.attrs.id === newBlock.attrs.id)
-    const keptBlock = blocks[index]
-    if (keptBlock) {
-      replaceBlocksFrom(index + 1)
-      replaceBlockContent(transaction, keptBlock, newBlock)
-      nextKeptIndex = index
-    } else {
-      addedBlocks.unshift(newBlock)
-    }
-  }
-  replaceBlocksFrom(0)
+function replaceRange(transaction: Transaction, start: number, end: number, newNodes: Node[]): void {
+  const hasChanged = start < end || newNodes.length > 0
+  if (hasChanged) transaction.replaceWith(start, end, newNodes)
 }
 
 /** Replaces the content of a block: its own text, and the group of blocks that are nested in it. */
-function replaceBlockContent(transaction: Transaction, block: PlacedNode, newBlock: Node): void {
+function replaceBlockContent(transaction: Transaction, block: PositionedNode, newBlock: Node): void {
   const [text, nestedGroup] = getChildren(block)
   const [newText, newNestedGroup] = newBlock.children
   if (!text || !newText) return
@@ -125,7 +125,7 @@ function replaceBlockContent(transaction: Transaction, block: PlacedNode, newBlo
  * Replaces the differences between two nodes: the letters of a paragraph, the rows of a table, the cells of a row or
  * the paragraphs of a cell.
  */
-function replaceNode(transaction: Transaction, current: PlacedNode, newNode: Node): void {
+function replaceNode(transaction: Transaction, current: PositionedNode, newNode: Node): void {
   const { node, start, end } = current
   if (node.eq(newNode)) return
   const hasSameType = node.type === newNode.type
@@ -140,33 +140,34 @@ function replaceNode(transaction: Transaction, current: PlacedNode, newNode: Nod
   else replaceTableParts(transaction, current, newNode)
 }
 
-function replaceAttributes(transaction: Transaction, { node, start }: PlacedNode, newNode: Node): void {
+function replaceAttributes(transaction: Transaction, { node, start }: PositionedNode, newNode: Node): void {
   for (const [name, value] of Object.entries(newNode.attrs)) {
     if (node.attrs[name] !== value) transaction.setNodeAttribute(start, name, value)
   }
 }
 
-function replaceInlineContent(transaction: Transaction, { node, start }: PlacedNode, newNode: Node): void {
+function replaceInlineContent(transaction: Transaction, { node, start }: PositionedNode, newNode: Node): void {
   const differenceStart = node.content.findDiffStart(newNode.content)
-  const differenceEnd = node.content.findDiffEnd(newNode.content) // `a` is the end in the old node, `b` in the new one
-  if (differenceStart === null || !differenceEnd) return
+  const differenceEnds = node.content.findDiffEnd(newNode.content)
+  if (differenceStart === null || !differenceEnds) return
+  const { a: oldEnd, b: newEnd } = differenceEnds
   // When "al" becomes "all", both searches match the old "l". Count it only once.
-  const overlap = Math.max(0, differenceStart - Math.min(differenceEnd.a, differenceEnd.b))
-  const newContent = newNode.slice(differenceStart, differenceEnd.b + overlap)
+  const overlap = Math.max(0, differenceStart - Math.min(oldEnd, newEnd))
+  const newContent = newNode.slice(differenceStart, newEnd + overlap)
   const contentStart = start + 1
-  transaction.replace(contentStart + differenceStart, contentStart + differenceEnd.a + overlap, newContent)
+  transaction.replace(contentStart + differenceStart, contentStart + oldEnd + overlap, newContent)
 }
 
 /** Replaces the parts of a table one by one, since a change across the edge of a cell would break the table. */
-function replaceTableParts(transaction: Transaction, parent: PlacedNode, newParent: Node): void {
+function replaceTableParts(transaction: Transaction, parent: PositionedNode, newParent: Node): void {
   const parts = getChildren(parent)
   const newParts = [...newParent.children]
-  let end = parent.end - 1
   // Skip unchanged parts at both ends. Added or removed rows are between them.
   while (isUnchanged(parts.at(-1), newParts.at(-1))) {
-    end = parts.pop()?.start ?? end
+    parts.pop()
     newParts.pop()
   }
+  const end = parts.at(-1)?.end ?? parent.start + 1
   while (isUnchanged(parts[0], newParts[0])) {
     parts.shift()
     newParts.shift()
@@ -176,11 +177,11 @@ function replaceTableParts(transaction: Transaction, parent: PlacedNode, newPare
   const keptParts = parts.slice(0, newParts.length)
   const addedParts = newParts.slice(parts.length)
   const removedStart = parts[keptParts.length]?.start ?? end
-  if (removedStart < end || addedParts.length > 0) transaction.replaceWith(removedStart, end, addedParts)
+  replaceRange(transaction, removedStart, end, addedParts)
   for (const [index, part] of [...keptParts.entries()].toReversed()) {
     replaceNode(transaction, part, newParts[index] as Node)
   }
 }
 
-const isUnchanged = (part: PlacedNode | undefined, newPart: Node | undefined) =>
+const isUnchanged = (part: PositionedNode | undefined, newPart: Node | undefined) =>
   part !== undefined && newPart !== undefined && part.node.eq(newPart)

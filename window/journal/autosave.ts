@@ -144,7 +144,7 @@ export class Autosave {
 
   /**
    * Lets the view in front change the text, after the text of the previous view has been saved. It doesn't wait for
-   * image uploads, so a user who returns to a day with large photos can type immediately.
+   * image uploads, so a user who returns to a day with large images can type immediately.
    */
   async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {
@@ -518,7 +518,7 @@ export class Autosave {
     this.#importedUrls.add(url)
     const text = addBlockProps(this.#text, blockId, props)
     if (view === this.#activeView)
-      this.#setText(text) // its editor adds the image itself
+      this.#setText(text) // the editor of this view adds the image itself
     else this.#replaceText(text)
     this.#scheduleSave()
   }

@@ -131,7 +131,10 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
 
   const startChat = async (draftId: string, question: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
-    const wasFocused = isTabFocused(`${panelId}-content-${draftId}`)
+    // The composer loses the focus when it is submitted, so the focus can also be on the body.
+    const { activeElement } = document
+    const content = document.getElementById(`${panelId}-content-${draftId}`)
+    const wasFocused = activeElement === document.body || content?.contains(activeElement)
     setStarting((draftIds) => [...draftIds, draftId])
     try {
       const savedEntryId = await saveEntry()
@@ -158,14 +161,4 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       setFirstPrompts((prompts) => prompts.filter((prompt) => prompt.chatId !== chatId)),
     isStarting: (tab: string) => starting.includes(tab),
   }
-}
-
-/**
- * Whether the focus is in this tab. The composer loses the focus when it is submitted, so the focus can also be on the
- * body.
- */
-function isTabFocused(contentId: string): boolean {
-  const focusedElement = document.activeElement
-  if (focusedElement === document.body) return true
-  return document.getElementById(contentId)?.contains(focusedElement) ?? false
 }

@@ -41,7 +41,7 @@ export function useStaleDraftsToast(): StaleDraftsReminder {
 
 /** Shows the reminder and provides its state. Also contains the `Toaster` for all toasts of the unlocked journal. */
 export function StaleDraftsToastProvider({ children }: { children: ReactNode }) {
-  const { reminder, dismiss } = useReminder()
+  const { reminder, dismiss } = useStaleDraftsReminder()
   const { isStaleDraftsToastOpen } = reminder
   const isSaveFailing = useSaveFailure(({ failure }) => failure !== null)
 
@@ -61,7 +61,7 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
 }
 
 /** Reads the stale drafts when the journal is opened. Returns the state of the reminder, and a function to dismiss it. */
-function useReminder() {
+function useStaleDraftsReminder() {
   const [drafts, setDrafts] = useState<StaleDraft[]>([])
   const [isOpen, setIsOpen] = useState(false)
   const [hasCompletedInitialCheck, setHasCompletedInitialCheck] = useState(false)
@@ -72,7 +72,7 @@ function useReminder() {
       if (!isCurrent) return
       if (staleDrafts) {
         setDrafts(staleDrafts)
-        setIsOpen(staleDrafts.length > 0 && !wasDismissed())
+        setIsOpen(staleDrafts.length > 0 && !wasReminderDismissed())
       }
       setHasCompletedInitialCheck(true)
     })
@@ -156,7 +156,7 @@ function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
 
 /** Finishes the drafts and shows the result in a toast. Returns the drafts that are still unfinished. */
 async function finishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries): Promise<StaleDraft[]> {
-  const { unfinishedDrafts, finishedCount } = await tryToFinish(drafts, finishEntries)
+  const { unfinishedDrafts, finishedCount } = await tryToFinishDrafts(drafts, finishEntries)
   // Other drafts may have become stale in the meantime. Those are no failure.
   const hasFailed = unfinishedDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
   if (hasFailed) {
@@ -170,7 +170,7 @@ async function finishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries):
 
 type FinishEntries = ReturnType<typeof useFinishEntries>['mutateAsync']
 
-async function tryToFinish(drafts: StaleDraft[], finishEntries: FinishEntries) {
+async function tryToFinishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries) {
   try {
     const { success, count } = await finishEntries(drafts.map(({ id }) => id))
     if (success) return { unfinishedDrafts: [], finishedCount: count }
@@ -202,7 +202,7 @@ export function staleDraftsCutoff(now = new Date()) {
   return { beforeEntryDate: toDayKey(now), updatedAtBefore: new Date(now.getTime() - STALE_AFTER_MS).toISOString() }
 }
 
-function wasDismissed(): boolean {
+function wasReminderDismissed(): boolean {
   try {
     return sessionStorage.getItem(DISMISSED_KEY) === 'true'
   } catch {

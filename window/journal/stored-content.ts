@@ -17,14 +17,17 @@ export class StoredContent {
     this.#unconfirmedContents.push(content)
   }
 
-  /** Responses arrive in the order of the saves, so all earlier contents have been answered, too. */
+  /**
+   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so there will be none
+   * for earlier contents.
+   */
   handleConfirmed(content: string, entry: Entry | null): void {
     const answeredCount = this.#unconfirmedContents.indexOf(content) + 1
     this.#unconfirmedContents = this.#unconfirmedContents.slice(answeredCount)
     this.content = entry?.content ?? null
   }
 
-  /** The journal hasn't stored this content. Earlier ones may still have been stored. */
+  /** Call this when the journal has refused the content. Earlier contents may still have been stored. */
   handleRejected(content: string): void {
     this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
   }

@@ -32,7 +32,7 @@ export interface Day extends DayState {
 
 /** Opens a day in the calling component. The component can't switch to another `day`, so give it a `key`. */
 export function useDay(day: DayKey): Day {
-  const journal = useJournal()
+  const journal = useJournalRequests()
   const [autosave] = useState(() => getAutosave(day, journal))
   const { editor, view } = useDayView(autosave)
   const state = useSyncExternalStore(autosave.subscribe, () => autosave.state)
@@ -105,7 +105,7 @@ function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
 
 const isJournalOpen = () => useAppStore.getState().appState.startsWith('APP_UNLOCKED')
 
-function useJournal(): Journal {
+function useJournalRequests(): Journal {
   const cache = useQueryClient()
   const { mutateAsync: save } = useSaveEntry()
   const { mutateAsync: markFinished } = useMarkEntryFinished()

@@ -9,7 +9,7 @@ export function useSaveBeforeLeaving(autosave: Autosave): void {
   useBlocker({
     enableBeforeUnload: false,
     async shouldBlockFn({ current, next }) {
-      const isSameDay = getDate(next.search) === getDate(current.search)
+      const isSameDay = getDateParameter(next.search) === getDateParameter(current.search)
       const staysOnPage = next.pathname === current.pathname && isSameDay
       if (staysOnPage || autosave.state.isSettled) return false
       try {
@@ -22,4 +22,4 @@ export function useSaveBeforeLeaving(autosave: Autosave): void {
   })
 }
 
-const getDate = (search: object) => (search as { date?: string }).date
+const getDateParameter = (search: object) => (search as { date?: string }).date

@@ -53,7 +53,7 @@ export function EditorToolbarButton({
     'aria-label': label,
     disabled: isDisabled,
     size: variant === 'compact' ? 'icon-xs' : 'icon-sm',
-    // Keeps the selection, to which the button applies.
+    // A click would otherwise remove the selection to which the button applies.
     onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
     ...props,
     children: shownIcon ?? children,

@@ -37,7 +37,7 @@ export const SelectAllExtension = createExtension(() => ({
           const containsAllText = $anchor.pos <= from && $head.pos >= to
           return containsAllText ? state.selection : null
         },
-        // Otherwise everything would be pasted as nested blocks of the paragraph with the cursor.
+        // Without this, the copied blocks would be pasted as nested blocks of the paragraph with the cursor.
         transformCopied: (slice, { state }) =>
           state.selection instanceof AllSelection ? Slice.maxOpen(slice.content) : slice,
       },

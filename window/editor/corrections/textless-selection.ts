@@ -1,10 +1,12 @@
 /**
  * Corrects how BlockNote treats images and dividers, into which no cursor can be put:
  *
- * - If an image or divider is selected, typed text is ignored. Here it starts a new paragraph after that block.
- * - A click below an image at the end of the day puts the cursor above the image. Here it starts a new paragraph below.
- * - An image or table that is pasted into text becomes nested in the paragraph. Here it starts a new paragraph.
- * - The browser highlights only selected text. Here, selected images and dividers are highlighted, too.
+ * - If an image or divider is selected, typed text is ignored. Instead, it starts a new paragraph after that block.
+ * - A click below an image at the end of the day puts the cursor above the image. Instead, it starts a new paragraph
+ *   below.
+ * - An image or table that is pasted into text becomes nested in the paragraph. Instead, it gets a paragraph of its
+ *   own.
+ * - The browser highlights only selected text. Images and dividers are highlighted, too.
  */
 
 import { createExtension } from '@blocknote/core'
@@ -20,11 +22,11 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
   return {
     key: 'textless-selection',
     prosemirrorPlugins: [
-      createScrollGuard(),
+      preventScrollOnClick(),
       new Plugin({
         props: {
           handleKeyDown: ({ state }, event) =>
-            state.selection instanceof NodeSelection && typeAfterSelectedBlock(journalEditor, event),
+            state.selection instanceof NodeSelection && startParagraphOnTyping(journalEditor, event),
           handleDOMEvents: {
             mousedown: (view, event) => startParagraphOnClickBelow(journalEditor, view, event),
           },
@@ -50,7 +52,7 @@ export const replacedSelectionKeys = 'nodeSelectionKeyboard'
  * Prevents scrolling after a click on an image, which is already visible. If it is higher than the window, scrolling
  * would move its toolbar out of view.
  */
-function createScrollGuard(): Plugin<boolean> {
+function preventScrollOnClick(): Plugin<boolean> {
   return new Plugin<boolean>({
     // Whether a click made the selection.
     state: { init: () => false, apply: (transaction) => transaction.getMeta('pointer') === true },
@@ -66,7 +68,7 @@ function createScrollGuard(): Plugin<boolean> {
  * Starts a paragraph after the selected block if the key is Enter or types text. Returns whether the key has been
  * handled, which isn't the case for typed text: the browser still has to insert it.
  */
-function typeAfterSelectedBlock(editor: JournalBlockNoteEditor, event: KeyboardEvent): boolean {
+function startParagraphOnTyping(editor: JournalBlockNoteEditor, event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey) return false
   // Input methods report their keys as "Process", and accent keys as "Dead".
   const typesText = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'

@@ -105,7 +105,8 @@ function handleSpaceInListItem(view: EditorView, editor: JournalBlockNoteEditor)
 
   view.dispatch(view.state.tr.insertText(' '))
   const isFirstItem = prevBlock?.type !== 'numberedListItem'
-  const isLastItem = nextBlock?.type !== 'numberedListItem' // otherwise the items below would get new numbers
+  const isLastItem = nextBlock?.type !== 'numberedListItem'
+  // Only the last item can leave its list. Otherwise the items below would get new numbers.
   const canLeaveList = isLastItem && !(isFirstItem && automaticNumber)
   if (canLeaveList) turnIntoParagraph(editor, cursor.start())
   return true
