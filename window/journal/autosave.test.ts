@@ -581,6 +581,24 @@ const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
     'one two three',
   ],
   [
+    'reopening a dialog while the text from its first opening is being saved',
+    async ({ store, day, page }) => {
+      page.type('one')
+      await advanceTime(900)
+      store.latency = 100
+      const dialog = new FakePage(day)
+      await advanceTime(20)
+      dialog.type('two')
+      dialog.close()
+      const reopenedDialog = new FakePage(day)
+      await advanceTime(1000)
+      reopenedDialog.close()
+      await advanceTime(1000)
+      page.type('three')
+    },
+    'one two three',
+  ],
+  [
     'typing and deleting a word on an empty day',
     async ({ page }) => {
       page.type('one')

@@ -98,8 +98,8 @@ export class Autosave {
   /** In the order in which they were opened, so the last one is in front. */
   #views: DayView[] = []
   #activeView: DayView | null = null
-  /** Whether the text has changed since the last view opened. The editors of the other views then show an old text. */
-  #hasOutdatedEditors = false
+  /** The views whose editors show an old text, because it has changed while another view was active. */
+  readonly #outdatedViews = new Set<DayView>()
 
   #isDiscarded = false
   readonly #listeners = new Set<() => void>()
@@ -134,10 +134,10 @@ export class Autosave {
   /** Registers a view, which becomes the one in front. Returns a function that removes it. */
   addView(view: DayView): () => void {
     this.#views.push(view)
-    this.#hasOutdatedEditors = false
     void this.#activateFrontView()
     return () => {
       this.#views = this.#views.filter((other) => other !== view)
+      this.#outdatedViews.delete(view)
       void this.#activateFrontView()
     }
   }
@@ -153,8 +153,7 @@ export class Autosave {
       await save.catch(() => {}) // the text is kept, and `state.failure` tells why
     }
     const frontView = this.#views.at(-1) ?? null
-    const isOtherView = frontView !== this.#activeView
-    if (isOtherView && this.#hasOutdatedEditors) this.#requireNewEditor()
+    if (frontView && this.#outdatedViews.has(frontView)) this.#requireNewEditor()
     this.#activeView = frontView
     this.#updateState()
     this.#notifyListeners() // `canBeDropped` may have changed even if `state` has not
@@ -256,12 +255,12 @@ export class Autosave {
   #setText(text: EntryBlock[], content = JSON.stringify(text)): void {
     this.#text = text
     this.#content = content
-    this.#hasOutdatedEditors = true
+    for (const view of this.#views) if (view !== this.#activeView) this.#outdatedViews.add(view)
   }
 
   #requireNewEditor(): void {
     this.#editorKey += 1
-    this.#hasOutdatedEditors = false
+    this.#outdatedViews.clear()
   }
 
   #scheduleSave(): void {
