@@ -1,12 +1,12 @@
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
-import { outlineCatalog } from '#main/analysis/catalog-room.ts'
+import { shortenCatalog } from '#main/analysis/thread-catalog-tokens.ts'
 import { selectDiscoveryBatch } from '#main/analysis/thread-discovery.ts'
 import { getDatabase } from '#main/db/connection.ts'
-import { findDerivedJob } from '#main/db-ops/analysis-jobs.ts'
+import { findDerivedJob } from '#main/db-ops/derived-analysis-jobs.ts'
 import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import type { AnalysisCheckpoint } from '#main/db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '#main/db-ops/thread-catalog.ts'
-import { findDueThreadProfiles, readThreadProfileSource } from '#main/db-ops/thread-profiles.ts'
+import { findThreadIdsWithDueProfile, readThreadProfileSource } from '#main/db-ops/thread-profiles.ts'
 import { type Measurement, medianTime } from './measurement.ts'
 
 export function measureAnalysis(): Measurement[] {
@@ -31,13 +31,13 @@ function measureAfterSave(): Measurement[] {
 
 function measureDuringAnalysis(): Measurement[] {
   const catalog = getAnalysisThreadContext()
-  outlineCatalog(catalog) // not counted: the first call is slower
+  shortenCatalog(catalog) // not counted: the first call is slower
   const lastDays = readColumn('select entry_date from entries order by entry_date desc limit 42')
   const [longestThreadId = ''] = readColumn(
     'select thread_id from relations group by thread_id order by count(*) desc limit 1',
   )
   const extractedDays = createExtractedDays()
-  // Make a thread need a new profile. Correcting a day has the same effect.
+  // A thread without a summary needs a new profile.
   getDatabase().prepare('update threads set summary = null where id = ?').run(longestThreadId)
 
   const budget = 50
@@ -46,9 +46,9 @@ function measureDuringAnalysis(): Measurement[] {
   const readStatus = () => void getEntrySchedulingInfos(lastDays)
   return [
     { what: 'read the thread catalog', ms: medianTime(getAnalysisThreadContext), budget },
-    { what: 'count the tokens of the thread catalog', ms: medianTime(() => void outlineCatalog(catalog)), budget: 5 },
+    { what: 'count the tokens of the thread catalog', ms: medianTime(() => void shortenCatalog(catalog)), budget: 5 },
     { what: 'choose a batch for thread discovery', ms: medianTime(chooseBatch), budget },
-    { what: 'find threads that need a new profile', ms: medianTime(findDueThreadProfiles), budget },
+    { what: 'find threads that need a new profile', ms: medianTime(findThreadIdsWithDueProfile), budget },
     { what: 'read a long thread for its profile', ms: medianTime(readThread), budget },
     { what: 'read the analysis status of six weeks', ms: medianTime(readStatus), budget },
   ]

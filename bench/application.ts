@@ -36,7 +36,7 @@ export async function measureApplication(): Promise<Measurement[]> {
       { what: 'processor time per second, idle and locked', ms: idleTimeLocked, budget: 30 },
     ]
   } finally {
-    await orvale.end()
+    await orvale.stopAndCleanUp()
   }
 }
 

@@ -1,6 +1,6 @@
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getCurrentUserId, getDatabase } from '#main/db/connection.ts'
-import { findMonthToWrite } from '#main/db-ops/chapter-months.ts'
+import { findNextChapterMonth } from '#main/db-ops/chapter-months.ts'
 import { getSynthesisState } from '#main/db-ops/chapters.ts'
 import { getMomentDatesInRange } from '#main/db-ops/moment-lists.ts'
 import { getAllRelations } from '#main/db-ops/relations.ts'
@@ -28,7 +28,6 @@ export async function measureChapters(): Promise<Measurement[]> {
   }
 }
 
-/** Returns the months that have a chapter, the newest first. */
 function listMonthsWithChapter(): SynthesisPeriod[] {
   return getDatabase()
     .prepare<[], MonthKey>('select period_key from syntheses order by period_key desc')
@@ -50,7 +49,7 @@ function measureReadingChapters(months: SynthesisPeriod[]): Measurement[] {
 /** Measures how the program chooses the next month to write a chapter about. Deletes all chapters. */
 function measureChoosingMonth([latestMonth]: SynthesisPeriod[]): Measurement[] {
   const month = latestMonth as SynthesisPeriod
-  const findMonth = () => findMonthToWrite([], [])
+  const findMonth = () => findNextChapterMonth([], [])
   const timeWithAllChapters = medianTime(findMonth)
   getDatabase().exec('delete from syntheses')
   const timeWithoutChapters = medianTime(findMonth)

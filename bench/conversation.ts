@@ -27,7 +27,7 @@ export async function measureConversationPage(): Promise<Measurement[]> {
       await measureMentionSearch(page),
     ]
   } finally {
-    await orvale.end()
+    await orvale.stopAndCleanUp()
   }
 }
 
@@ -49,7 +49,10 @@ async function measureOpening(page: Page, chatId: string): Promise<number> {
   })()`)
 }
 
-/** Measures the slowest frame while the AI writes a reply, and when its 1,500 words with 60 sources are shown. */
+/**
+ * Measures the slowest frame while the AI writes a reply, and the slowest one when the finished reply is shown. It has
+ * 1,500 words and 60 sources.
+ */
 async function measureReply(page: Page): Promise<Measurement[]> {
   await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content: createReply(), pieceMs: 40, times: 1 })
   await sendMessage(page, 'And the lake?')

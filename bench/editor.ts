@@ -22,7 +22,7 @@ function createImageBlock(name: string) {
   return { type: 'image', props: { name, url: `orvale-attachment:${crypto.randomUUID()}` } }
 }
 
-/** Measures the editor in the page. Each time ends when the browser has drawn the result. */
+/** Measures the speed of the editor in the page, always until the browser has drawn the result. */
 export async function measureEditor(): Promise<Measurement[]> {
   const { open, close } = await startBuiltPage('testing/editor.html')
   try {

@@ -9,8 +9,8 @@ import { getTenYearJournalPath, openTenYearJournal } from '#dev/journal/ten-year
 import { TEST_USER_ID } from '#dev/test-user.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { getEntryByDate, getStaleDraftEntries, upsertEntry } from '#main/db-ops/entries.ts'
-import { archiveMembers } from '#main/export/markdown-export.ts'
-import { convertJournal } from '#main/export/readable-journal.ts'
+import { convertEntriesToMarkdownFiles } from '#main/export/convert-entries.ts'
+import { listArchiveMembers } from '#main/export/markdown-export.ts'
 import { writeArchiveAtomically } from '#main/export/write-archive.ts'
 import type { Measurement } from './measurement.ts'
 
@@ -50,8 +50,8 @@ async function measureExportWhileWriting(): Promise<Measurement[]> {
 }
 
 async function exportJournal(path: string): Promise<void> {
-  const journal = await convertJournal(TEST_USER_ID)
-  await writeArchiveAtomically(path, archiveMembers(journal))
+  const journal = await convertEntriesToMarkdownFiles(TEST_USER_ID)
+  await writeArchiveAtomically(path, listArchiveMembers(journal))
 }
 
 /**

@@ -48,7 +48,7 @@ export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
       { what: 'memory of the main process afterwards', megabytes: readMemoryMegabytes(orvale.processId), budget: 220 },
     ]
   } finally {
-    await orvale.end()
+    await orvale.stopAndCleanUp()
   }
 }
 

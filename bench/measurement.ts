@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { checkpointLongLog } from '#main/db-ops/database-maintenance.ts'
+import { checkpointLongWal } from '#main/db-ops/database-maintenance.ts'
 
 /**
  * A measured value and its budget. To measure something else, write a function that returns a list of measurements, and
@@ -29,7 +29,7 @@ export function medianTime(run: () => void, { runs = 15, before }: RunOptions = 
 }
 
 /** Measures writes to the journal. Between them, SQLite's log is emptied, as the real program does when it is idle. */
-export const medianWriteTime = (write: () => void) => medianTime(write, { before: checkpointLongLog })
+export const medianWriteTime = (write: () => void) => medianTime(write, { before: checkpointLongWal })
 
 export function median(values: number[]): number {
   const sortedValues = values.toSorted((a, b) => a - b)

@@ -11,7 +11,7 @@ import {
   getMomentsByThreadIdPage,
 } from '#main/db-ops/moment-lists.ts'
 import { softDeleteMoment } from '#main/db-ops/moments.ts'
-import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '#main/db-ops/resurfacing.ts'
+import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '#main/db-ops/random-moments.ts'
 import { findThreads, getThreadBrowseRows } from '#main/db-ops/thread-lists.ts'
 import { getAllThreads, getThreadDetailById, softDeleteThread } from '#main/db-ops/threads.ts'
 import { type Measurement, medianTime, medianWriteTime } from './measurement.ts'

@@ -56,7 +56,7 @@ function measureWrites(longestId: string, otherIds: string[]): Measurement[] {
   ]
 }
 
-/** Measures replies in the longest reflection. Before each reply, its older half must be summarised. */
+/** Measures replies in the longest reflection, whose older half must be summarised before each reply. */
 async function measureReplies(proxyUrl: string, chatId: string): Promise<Measurement> {
   getSessionTokenService().setSession('any')
   const turns = new ReflectionTurnManager(proxyUrl)

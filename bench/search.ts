@@ -1,16 +1,20 @@
 /** Measures searching in ten years, and updating the embeddings that the search needs. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
+import { embedText } from '#dev/ai-proxy/answers/embeddings.ts'
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getDatabase } from '#main/db/connection.ts'
-import { ensureMissingMomentEmbeddings, getTextsToEmbed, listMomentsToEmbed } from '#main/db-ops/moment-embeddings.ts'
+import {
+  ensureMissingMomentEmbeddings,
+  getMomentTextsToEmbed,
+  listMomentIdsToEmbed,
+} from '#main/db-ops/moment-embeddings.ts'
 import {
   fuseMomentRankings,
-  getSearchedMoments,
+  getMomentsByRowIds,
+  getMomentsInScope,
   rankMomentsByEmbedding,
   rankMomentsByFts,
-  readMoments,
 } from '#main/db-ops/moment-ranking.ts'
 import { loadMomentVectors } from '#main/db-ops/moment-vectors.ts'
 import { searchJournal } from '#main/search/search.ts'
@@ -59,20 +63,20 @@ async function measureMomentSearch(): Promise<Measurement[]> {
 
 /** Searches moments by words and by meaning, as the AI does in a reflection. */
 async function findBestMoments(query: string): Promise<void> {
-  const moments = getSearchedMoments({})
-  const byMeaning = await rankMomentsByEmbedding(vectorOf(query), moments)
+  const moments = getMomentsInScope({})
+  const byMeaning = await rankMomentsByEmbedding(embedText(query), moments)
   await nextTurn()
   const byWords = await rankMomentsByFts(query, moments)
   await nextTurn()
   const best = fuseMomentRankings(byMeaning, byWords).slice(0, 20)
-  readMoments(Array.from(best, (index) => moments.rowIds[index] as number))
+  getMomentsByRowIds(Array.from(best, (index) => moments.rowIds[index] as number))
 }
 
 async function measureEmbedding(): Promise<Measurement[]> {
   getDatabase().exec("update moment_embeddings set model = 'another model'")
   const updating = await measureWithLongestTurn(() => ensureMissingMomentEmbeddings(neverAborted))
-  const pendingMoments = await listMomentsToEmbed(neverAborted)
-  const readTexts = () => void getTextsToEmbed(pendingMoments.splice(0, 32))
+  const pendingMoments = await listMomentIdsToEmbed(neverAborted)
+  const readTexts = () => void getMomentTextsToEmbed(pendingMoments.splice(0, 32))
   return [
     { what: 'longest block after a change of the model', ms: updating.longestTurnMs, budget: MAX_BLOCK_MS },
     { what: 'read the next texts to embed', ms: medianTime(readTexts), budget: 5 },

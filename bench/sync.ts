@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { startBackend } from '#dev/backend/server.ts'
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
-import { emptyJournal, openCopy } from '#dev/made-up-journal.ts'
 import { signUp } from '#dev/test-account.ts'
+import { getEmptyJournalFile, openJournalCopy } from '#dev/test-journal-file.ts'
 import { testDek } from '#dev/test-user.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { startDatabaseMaintenance } from '#main/db-ops/database-maintenance.ts'
@@ -54,7 +54,7 @@ async function measureFirstPush(account: Account): Promise<Measurement[]> {
 
 /** Measures how long a new device needs to get the whole journal. Its first cycle always has the mode "upgrade". */
 async function measureSecondDevice(account: Account): Promise<Measurement[]> {
-  const close = openCopy(emptyJournal())
+  const close = openJournalCopy(getEmptyJournalFile())
   try {
     const firstSync = await measureAsync(() => runCycle(account, 'upgrade'))
     return [

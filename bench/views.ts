@@ -19,7 +19,7 @@ export async function measureLargeViews(): Promise<Measurement[]> {
       { what: 'open the chapters of ten years', ms: await measureChapterLibrary(orvale.page), budget: 500 },
     ]
   } finally {
-    await orvale.end()
+    await orvale.stopAndCleanUp()
   }
 }
 

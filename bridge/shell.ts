@@ -47,9 +47,9 @@ function saveOnRequest(
 }
 
 function addSaveFunction(saveFunctions: Set<SaveFunction>, save: () => unknown): () => void {
-  const asyncSave = async () => save() // `async` turns an exception into a rejected promise
-  saveFunctions.add(asyncSave)
+  const saver = async () => save() // `async` turns an exception into a rejected promise
+  saveFunctions.add(saver)
   return () => {
-    saveFunctions.delete(asyncSave)
+    saveFunctions.delete(saver)
   }
 }

@@ -33,7 +33,7 @@ export const WEBSITE_URL = 'https://www.orvale.invalid'
 export const COMMUNITY_URL = `${WEBSITE_URL}/community`
 
 /** Origin of a page that proves which program runs on the AI service's server. Our page shows it in a frame. */
-export const VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
+export const TINFOIL_VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
 
 /**
  * Used if there is no key for the local backend. The backend refuses this key, but the backend's client can't be
@@ -90,7 +90,7 @@ export function getSupabaseConfig(): BackendEndpoint {
   return { url: SUPABASE_URL, publishableKey: SUPABASE_PUBLISHABLE_KEY }
 }
 
-export interface AiWorkConfig {
+export interface AnalysisConfig {
   supabaseUrl: string
   supabasePublishableKey: string
   tinfoilProxyUrl: string
@@ -113,7 +113,7 @@ export function getSyncConfig(): SyncConfig {
   }
 }
 
-export function getAnalysisConfig(): AiWorkConfig {
+export function getAnalysisConfig(): AnalysisConfig {
   return {
     supabaseUrl: SUPABASE_URL,
     supabasePublishableKey: SUPABASE_PUBLISHABLE_KEY,

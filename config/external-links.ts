@@ -1,6 +1,6 @@
 /** Decides which links may be opened in the user's own browser. */
 
-import { FORGOT_PASSWORD_URL, SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
+import { FORGOT_PASSWORD_URL, SUPABASE_URL, TINFOIL_VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
 
 const website = new URL(WEBSITE_URL).hostname
 
@@ -8,7 +8,7 @@ const ALLOWED_EXTERNAL_HOSTS = new Set([
   website,
   website.replace(/^www\./, ''),
   'discord.gg',
-  new URL(VERIFICATION_CENTER_ORIGIN).hostname,
+  new URL(TINFOIL_VERIFICATION_CENTER_ORIGIN).hostname,
   'accounts.google.com',
   new URL(SUPABASE_URL).hostname,
 ])
@@ -29,7 +29,7 @@ export function isTrustedExternalUrl(value: string): boolean {
  * Returns the scheme of a link, such as "https:". Log only this part of a link: the rest may be text from the journal,
  * or contain a secret.
  */
-export function schemeOf(url: string): string | null {
+export function getUrlScheme(url: string): string | null {
   return URL.canParse(url) ? new URL(url).protocol : null
 }
 

@@ -2,13 +2,13 @@ import { execFile } from 'node:child_process'
 import { createServer } from 'node:http'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { isFromHere, listen } from './listen.ts'
+import { isFromThisUser, listen } from './listen.ts'
 
 const canRunAsOtherUser = process.platform === 'linux' && process.getuid?.() === 0
 
 test.runIf(canRunAsOtherUser)('recognises requests of other users of this computer', async () => {
   const service = await listen(
-    createServer((request, response) => response.end(isFromHere(request) ? 'own' : 'foreign')),
+    createServer((request, response) => response.end(isFromThisUser(request) ? 'own' : 'foreign')),
     0,
   )
   const sendRequestAs = async (uid: number, host: string) => {

@@ -7,7 +7,7 @@ import { homedir, userInfo } from 'node:os'
  * Returns whether a request was sent by this user, and to `localhost` or `127.0.0.1`. Other host names are refused,
  * because any website can let its own host name point to this machine (DNS rebinding).
  */
-export function isFromHere({ headers: { host = '' }, socket }: IncomingMessage): boolean {
+export function isFromThisUser({ headers: { host = '' }, socket }: IncomingMessage): boolean {
   const isLocalHostName = /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
   return isConnectionOfThisUser(socket) && isLocalHostName
 }
@@ -67,13 +67,13 @@ function getUserName(): string {
   }
 }
 
-export interface Listening {
+export interface LocalServer {
   url: string
   close(): Promise<void>
 }
 
 /** Starts a server that only this machine can reach. Use port 0 for any free port. */
-export async function listen(server: Server, port: number): Promise<Listening> {
+export async function listen(server: Server, port: number): Promise<LocalServer> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)

@@ -7,14 +7,19 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
+import {
+  describeModelServer,
+  type ModelServer,
+  ModelServerSettingError,
+  readModelServerSettings,
+} from './ai-proxy/model-server.ts'
 import { OpenOnOtherComputerError } from './backend/database.ts'
 import { startHttpServer } from './backend/http-server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { HttpError } from './backend/request.ts'
 import { type Backend, startBackend } from './backend/server.ts'
 import { DEFAULT_SWITCHES } from './backend/switches.ts'
-import { isOwnPort, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
+import { isOwnPort, type LocalServer, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
  * The folder for the backend's data. It is outside of the application's own folder, which is deleted when the user
@@ -32,7 +37,7 @@ let isShuttingDown = false
 // This line already runs the functions below. So they can't use constants that are declared after it.
 let services = await openServices()
 
-async function openServices(): Promise<Listening[]> {
+async function openServices(): Promise<LocalServer[]> {
   const backend = await startOrFindService(54321, openBackend)
   const isOwnBackend = 'readToken' in backend
   // Only the process that runs the backend can check access tokens, so it must also run the AI service.
@@ -65,7 +70,7 @@ function reportReady() {
  * Starts the backend. If its data can't be opened, starts a server that responds to all requests with an error. The
  * journal can then still be used, as without an internet connection.
  */
-async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
+async function openBackend(): Promise<LocalServer & Pick<Backend, 'readToken'>> {
   try {
     return await startBackend({
       dataDir: DATA_DIR,
@@ -115,7 +120,7 @@ async function getUserOfServices(url: string): Promise<string | null> {
  */
 function readModelServerOrExit(): ModelServer | null {
   try {
-    return readModelServer(process.env)
+    return readModelServerSettings(process.env)
   } catch (error) {
     if (!(error instanceof ModelServerSettingError)) throw error
     console.error(error.message)
@@ -131,7 +136,7 @@ async function startAiService(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
   const keepsLog = process.env.ORVALE_AI_TRACE === '1'
   const service = await startAiProxy({ readToken, modelServer, print: console.log, keepsLog })
-  console.log(tellWhoAnswers(modelServer))
+  console.log(describeModelServer(modelServer))
   return service
 }
 
@@ -140,10 +145,10 @@ async function startAiService(readToken: Backend['readToken']) {
  * one. Exits if the service belongs to another user, because it would store this user's account in the other user's
  * home folder. Tries for 5 seconds, because a service that is just ending still uses the port.
  */
-async function startOrFindService<Service extends Listening>(
+async function startOrFindService<Service extends LocalServer>(
   port: number,
   start?: () => Promise<Service>,
-): Promise<Service | Listening> {
+): Promise<Service | LocalServer> {
   const url = `http://127.0.0.1:${port}`
   const deadline = Date.now() + 5000
   while (Date.now() < deadline) {

@@ -11,12 +11,12 @@
 
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach } from 'vitest'
-import { toStored } from '#db/records/stored.ts'
+import { toStoredRow } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { getDatabase } from '#main/db/connection.ts'
-import { emptyJournal, insertStatement, openCopy } from './made-up-journal.ts'
+import { createInsertStatement, getEmptyJournalFile, openJournalCopy } from './test-journal-file.ts'
 
 export function useTestJournal() {
   let close = () => {}
@@ -27,7 +27,7 @@ export function useTestJournal() {
 }
 
 /** Opens an empty journal. Returns a function that closes and deletes it. */
-export const openTestJournal = () => openCopy(emptyJournal())
+export const openTestJournal = () => openJournalCopy(getEmptyJournalFile())
 
 /** Inserts a row and returns its id. Required columns that the test doesn't set get a default value. */
 export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Tables[Table]>): string {
@@ -36,9 +36,9 @@ export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Ta
   const columns: Record<string, unknown> = {
     ...(isSynced && syncColumns),
     ...REQUIRED_COLUMNS[table],
-    ...toStored(row),
+    ...toStoredRow(row),
   }
-  getDatabase().prepare(insertStatement(table, columns)).run(columns)
+  getDatabase().prepare(createInsertStatement(table, columns)).run(columns)
   return String(columns.id)
 }
 

@@ -43,7 +43,7 @@ export function useApplication(): Application {
   afterAll(async () => {
     await application.quit()
     const lastErrors = application.takePageErrors()
-    await application.end()
+    await application.stopAndCleanUp()
     expect(lastErrors).toEqual([])
   })
   return application
@@ -187,7 +187,7 @@ export class Application {
     await this.start()
   }
 
-  async end(): Promise<void> {
+  async stopAndCleanUp(): Promise<void> {
     try {
       await this.kill() // quitting normally could open a confirmation dialog
       if (this.#services) sharedServices = null

@@ -1,7 +1,7 @@
 /** Tests that text with characters such as `*` and `<` is shown unchanged everywhere. */
 
 import { expect, test } from 'vitest'
-import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
+import { LINES_WITH_SPECIAL_CHARACTERS } from '#dev/special-characters.ts'
 import { useApplication } from './application.ts'
 import { openNewJournal } from './new-journal.ts'
 import { paste } from './paste.ts'
@@ -12,7 +12,10 @@ const splitLines = (text: string) => text.split(/\s*\n\s*/).filter(Boolean)
 
 test('moments show the text of their day unchanged', async () => {
   await openNewJournal(orvale.page)
-  const content = AWKWARD_LINES.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] }))
+  const content = LINES_WITH_SPECIAL_CHARACTERS.map((text) => ({
+    type: 'paragraph',
+    content: [{ type: 'text', text, styles: {} }],
+  }))
   const ids = await orvale.page.evaluate<string[]>(`(async () => {
     const content = ${JSON.stringify(JSON.stringify(content))}
     const entry = await database.entries.upsert({ entry_date: '2026-12-24', content, updated_at: null })
@@ -30,7 +33,7 @@ test('moments show the text of their day unchanged', async () => {
     await expect.poll(() => text.innerText().catch(() => '')).not.toBe(momentTexts.at(-1) ?? '')
     momentTexts.push(await text.innerText())
   }
-  expect(splitLines(momentTexts.join('\n')).sort()).toEqual([...AWKWARD_LINES].sort())
+  expect(splitLines(momentTexts.join('\n')).sort()).toEqual([...LINES_WITH_SPECIAL_CHARACTERS].sort())
 })
 
 test('a prompt shows its text unchanged, also when it is edited again', async () => {
@@ -38,11 +41,13 @@ test('a prompt shows its text unchanged, also when it is edited again', async ()
   await page.getByRole('link', { name: 'Chat' }).click()
   const messageField = page.getByRole('textbox', { name: 'Message' }).last()
   await messageField.click()
-  await paste(page, [], { 'text/plain': AWKWARD_LINES.join('\n') })
+  await paste(page, [], { 'text/plain': LINES_WITH_SPECIAL_CHARACTERS.join('\n') })
   await page.getByRole('button', { name: 'Send message' }).click()
   const prompt = page.locator('[data-prompt]').last()
-  await expect.poll(async () => splitLines(await prompt.innerText())).toEqual([...AWKWARD_LINES, 'Show more'])
+  await expect
+    .poll(async () => splitLines(await prompt.innerText()))
+    .toEqual([...LINES_WITH_SPECIAL_CHARACTERS, 'Show more'])
   await prompt.hover()
   await page.getByRole('button', { name: 'Rewind to here' }).click()
-  await expect.poll(async () => splitLines(await messageField.innerText())).toEqual(AWKWARD_LINES)
+  await expect.poll(async () => splitLines(await messageField.innerText())).toEqual(LINES_WITH_SPECIAL_CHARACTERS)
 })

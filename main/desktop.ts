@@ -3,7 +3,7 @@
  */
 
 import { readFileSync } from 'node:fs'
-import { isDev, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { isDev, TINFOIL_VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { createShell, type Shell } from '#shell/shell.ts'
@@ -22,7 +22,7 @@ const log = createLogger('WindowManager')
  */
 const BLOCK_INTERNET_ARGS = [
   '--proxy-server=127.0.0.1:1',
-  `--proxy-bypass-list=${new URL(VERIFICATION_CENTER_ORIGIN).hostname}`,
+  `--proxy-bypass-list=${new URL(TINFOIL_VERIFICATION_CENTER_ORIGIN).hostname}`,
 ]
 
 let shell: Shell | null = null
@@ -43,7 +43,7 @@ export function desktop(): Shell {
     serve: servePage,
     handleRequest: (window, channel, args) => answerRequest(channel, args, window),
     handleMessage: (_window, channel, args) => receiveMessage(channel, args),
-    mayOpenFrame: (url) => URL.canParse(url) && new URL(url).origin === VERIFICATION_CENTER_ORIGIN,
+    mayOpenFrame: (url) => URL.canParse(url) && new URL(url).origin === TINFOIL_VERIFICATION_CENTER_ORIGIN,
     checkWords: findMisspelledWords,
     onMessageBoxNotShown: ({ message }) => log.warn('A message box could not be shown', { message }),
   })

@@ -1,7 +1,7 @@
 /** Sets up the log and the handling of unexpected errors, and starts the program. */
 
-import { errorPlace } from '#services/logging/error-message.ts'
-import { logFilesIn } from '#services/logging/log-file.ts'
+import { findErrorLocation } from '#services/logging/error-message.ts'
+import { createLogFileOpener } from '#services/logging/log-file.ts'
 import { configureLogger, createLogger, getLoggerConfig } from '#services/logging/logger.ts'
 import { setupAppLifecycle } from './lifecycle/start.ts'
 import { getLogsDir } from './paths.ts'
@@ -10,11 +10,11 @@ import { getLogsDir } from './paths.ts'
 // end the program.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
-configureLogger(getLoggerConfig(), logFilesIn(getLogsDir()))
+configureLogger(getLoggerConfig(), createLogFileOpener(getLogsDir()))
 
 // Log unexpected errors instead of ending the program, because a page may still have changes to save.
 const logUncaughtError = (error: unknown) =>
-  createLogger('AppLifecycle').error('Unexpected fault', { error, place: errorPlace(error) })
+  createLogger('AppLifecycle').error('Unexpected fault', { error, place: findErrorLocation(error) })
 process.on('uncaughtException', logUncaughtError)
 process.on('unhandledRejection', logUncaughtError)
 

@@ -11,7 +11,7 @@ import { setMaxListeners } from 'node:events'
 export interface CombinedSignal {
   signal: AbortSignal
   /** Stops the timer and removes the listeners from the original signals. Call this when the work is over. */
-  end(): void
+  release(): void
 }
 
 /** Returns a signal that fires as soon as one of the given signals fires, or after the timeout. */
@@ -37,7 +37,7 @@ export function combineSignals(
   }
   return {
     signal: controller.signal,
-    end() {
+    release() {
       for (const cleanUp of cleanups) cleanUp()
     },
   }
@@ -48,7 +48,7 @@ export function combineSignals(
  * This is needed because some `fetch` functions, such as the one that decrypts responses of the AI service, ignore the
  * signal once the headers have arrived.
  */
-export function abortBodyWithSignal(response: Response, { signal, end }: CombinedSignal): Response {
+export function abortBodyWithSignal(response: Response, { signal, release: end }: CombinedSignal): Response {
   if (!response.body) {
     end()
     return response

@@ -23,7 +23,7 @@ export type SupportedImageMimeType = (typeof SUPPORTED_IMAGE_MIME_TYPES)[number]
 /** The size limit for a file that the user adds. The image that is stored from it is smaller. */
 export const MAX_ATTACHMENT_SOURCE_BYTES = 25 * 1024 * 1024
 
-export const UNSUPPORTED_IMAGE = 'Only JPEG, PNG, and WebP images are supported'
+export const UNSUPPORTED_IMAGE_MESSAGE = 'Only JPEG, PNG, and WebP images are supported'
 
 export function isSupportedImageMimeType(value: unknown): value is SupportedImageMimeType {
   return (SUPPORTED_IMAGE_MIME_TYPES as readonly unknown[]).includes(value)

@@ -9,9 +9,9 @@ import type { SynthesisPeriod } from './synthesis.ts'
 const limitedText = (maxLength: number) => z.string().trim().min(1).max(maxLength)
 const title = limitedText(120)
 /** The key of a source that the chapter cites, such as "S3". */
-export const CHAPTER_SOURCE_KEY_PATTERN = /^S\d+$/
+export const CITATION_KEY_PATTERN = /^S\d+$/
 export const CHAPTER_DATE_PATTERN = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
-const sourceKey = z.string().regex(CHAPTER_SOURCE_KEY_PATTERN)
+const sourceKey = z.string().regex(CITATION_KEY_PATTERN)
 const sourceMomentIds = z.array(recordId).max(256)
 
 const chapterTimelineItemSchema = z.strictObject({

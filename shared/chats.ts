@@ -15,7 +15,7 @@ export type ChatRecord = Omit<ChatRow, 'summary' | 'summary_up_to_message_id'>
 export type ChatMessageRecord = Omit<ChatMessageRow, 'deleted_at' | 'sync_status'>
 
 /** Options for reading the messages of a long reflection page by page, from the newest to the oldest. */
-export interface MessagePage {
+export interface MessagePageOptions {
   /** The id of a message. The page contains the messages right before it. */
   before?: string | undefined
   limit?: number

@@ -21,8 +21,8 @@ import {
  * program would look for the end of a link after each of them, and would hang for seconds when a model repeats "[" in
  * an endless loop.
  */
-export const OPEN_BRACKET = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
-const ANCHOR = String.raw`${OPEN_BRACKET}([^\]\r\n]*?)\]`
+export const LINK_START_PATTERN = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
+const ANCHOR = String.raw`${LINK_START_PATTERN}([^\]\r\n]*?)\]`
 const SEVERAL_KEYS = String.raw`S\d+(?:\s*,\s*S\d+)+`
 export const CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:(S\d+)\)`, 'g')
 export const MULTI_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:${SEVERAL_KEYS}\)`, 'g')
@@ -101,7 +101,7 @@ export function stripUnresolvedCitationMarkers(text: string, citations: Citation
     .replace(CITATION_LINK_PATTERN, (_marker, rawAnchor: string, key: string) => {
       const anchor = rawAnchor.trim()
       return knownKeys.has(key) && isValidAnchor(anchor)
-        ? citationLink(anchor, key)
+        ? createCitationLink(anchor, key)
         : citationContentToPlainText(anchor)
     })
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, rawAnchor: string) => {
@@ -158,7 +158,7 @@ export function repairBareCitationReferences(text: string, citations: CitationKe
     const canBeAnchor = !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
     if (!knownKeys.has(key) || !canBeAnchor) return clauseStart + clause
     const anchorStart = getRepairedCitationAnchorStart(clause)
-    return clauseStart + clause.slice(0, anchorStart) + citationLink(clause.slice(anchorStart), key)
+    return clauseStart + clause.slice(0, anchorStart) + createCitationLink(clause.slice(anchorStart), key)
   }
   const textWithBareKeys = text
     .replace(CITATION_LINK_PATTERN, (marker, anchor: string, key: string) =>
@@ -179,7 +179,7 @@ function getRepairedCitationAnchorStart(clause: string): number {
   return lastWordStarts.find(isShortEnough) ?? lastWordStarts.at(-1) ?? 0
 }
 
-export const citationLink = (anchor: string, key: string) => `[${anchor}](citation:${key})`
+export const createCitationLink = (anchor: string, key: string) => `[${anchor}](citation:${key})`
 
 const collectKeys = (citations: CitationKeys): ReadonlySet<string> => new Set(citations.map(({ key }) => key))
 

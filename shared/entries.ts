@@ -35,7 +35,7 @@ export interface EntryDraft {
  */
 export const ENTRY_CHANGED = 'This entry has been changed since it was opened'
 
-export interface EntryDeletion {
+export interface EntryDeletionResult {
   success: true
   analysisDeleted: number
   relationsDeleted: number
@@ -44,7 +44,7 @@ export interface EntryDeletion {
   threadsDeleted: number
 }
 
-export interface EntriesFinished {
+export interface FinishEntriesResult {
   success: boolean
   count: number
   /** Missing if the request contained no entries. */

@@ -23,7 +23,7 @@ export function findHighlightRanges(text: string, query: string): TextRange[] {
 }
 
 /** Returns every occurrence of a text, ignoring case but not accents. */
-export function findIgnoringCase(text: string, searchText: string): TextRange[] {
+export function findTextIgnoringCase(text: string, searchText: string): TextRange[] {
   return findOccurrences(foldWithPositions(text, toLowerCase), foldWithPositions(searchText, toLowerCase).folded)
 }
 

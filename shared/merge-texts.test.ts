@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Chance, createChance } from '#dev/journal/chance.ts'
+import { createSeededRandom, type SeededRandom } from '#dev/journal/random.ts'
 import { type EntryBlock, walkBlocks } from './entry-document.ts'
 import { mergeTexts } from './merge-texts.ts'
 
@@ -139,7 +139,7 @@ function toLines(blocks: EntryBlock[], indent = ''): string[] {
 
 test('500 random merges lose nothing, duplicate nothing and restore nothing that was deleted', () => {
   for (let seed = 1; seed <= 500; seed++) {
-    const chance = createChance(seed)
+    const chance = createSeededRandom(seed)
     const common = editRandomly([], 'c', chance.between(0, 19), chance)
     const newer = editRandomly(common, 'n', chance.between(1, 8), chance)
     const older = editRandomly(common, 'o', chance.between(1, 8), chance)
@@ -196,7 +196,7 @@ const findUniqueMarks = (block: EntryBlock | undefined): string[] => [
 ]
 
 /** Returns the text after some random changes. All new words and ids begin with the letter of the writer. */
-function editRandomly(text: EntryBlock[], writer: string, changes: number, chance: Chance): EntryBlock[] {
+function editRandomly(text: EntryBlock[], writer: string, changes: number, chance: SeededRandom): EntryBlock[] {
   const blocks = structuredClone(text)
   let count = 0
   const newWord = () => `${writer}${++count}`
@@ -211,7 +211,11 @@ function editRandomly(text: EntryBlock[], writer: string, changes: number, chanc
     cells: [newContent(), newContent()].map((content) => ({ type: 'tableCell', props: {}, content })),
   })
   const newBlocks: (() => EntryBlock)[] = [
-    () => ({ type: 'paragraph', props: { textColor: 'default' }, content: chance.happens(2 / 3) ? newContent() : [] }),
+    () => ({
+      type: 'paragraph',
+      props: { textColor: 'default' },
+      content: chance.nextBoolean(2 / 3) ? newContent() : [],
+    }),
     () => ({ type: 'heading', props: { level: 2 }, content: newContent() }),
     () => ({ type: 'bulletListItem', props: {}, content: newContent() }),
     () => ({ type: 'checkListItem', props: { checked: false }, content: newContent() }),

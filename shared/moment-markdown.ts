@@ -2,7 +2,7 @@
 
 import type { Nodes } from 'mdast'
 import { cutText } from './cut-text.ts'
-import { readMarkdown } from './markdown/read-markdown.ts'
+import { parseMarkdown } from './markdown/parse-markdown.ts'
 
 /** Converts Markdown to plain text on one line. */
 export function momentMarkdownToPlainText(markdown: string | null | undefined): string {
@@ -18,7 +18,7 @@ const MAX_PREVIEW_LENGTH = 4000
  * Converts only the beginning of a text, for previews in lists. Parsing a whole text can be slow, because it can be as
  * long as a book.
  */
-export const beginningToPlainText = (markdown: string | null | undefined) =>
+export const markdownToPreviewText = (markdown: string | null | undefined) =>
   momentMarkdownToPlainText(markdown && cutText(markdown, MAX_PREVIEW_LENGTH))
 
 /**
@@ -29,7 +29,7 @@ const PLAIN_TEXT = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
 
 function parseVisibleText(markdown: string): string {
   try {
-    return visibleMarkdownNodeText(readMarkdown(markdown))
+    return visibleMarkdownNodeText(parseMarkdown(markdown))
   } catch {
     return markdown // the parser fails if blocks are nested too deeply
   }

@@ -6,7 +6,7 @@
  */
 
 import type { Nodes } from 'mdast'
-import { readMarkdown } from './markdown/read-markdown.ts'
+import { parseMarkdown } from './markdown/parse-markdown.ts'
 import { createMomentThreadLink, findLinkedThreadIds } from './moment-thread-links.ts'
 
 const THREAD_REFERENCE_KEY_PATTERN = /^T[1-9]\d*$/
@@ -191,7 +191,7 @@ function findNodes(markdown: string, isMatch: (node: Nodes, parents: Nodes[]) =>
     if ('children' in node) for (const child of node.children) visit(child, [...parents, node])
   }
   try {
-    visit(readMarkdown(markdown), [])
+    visit(parseMarkdown(markdown), [])
   } catch {
     return []
   }

@@ -1,4 +1,4 @@
-import { removeEscapes } from './markdown/escapes.ts'
+import { removeMarkdownEscapes } from './markdown/escapes.ts'
 
 /**
  * The text of a moment refers to its threads by links such as "https://thread.orvale.invalid/?id=1f0c…". The host can
@@ -83,5 +83,5 @@ export function isSameMomentText(a: string | null, b: string | null): boolean {
 function textWithoutThreadLinks(markdown: string | null): string | null {
   // The text of a link has additional backslashes, which stay when the link is removed. So compare both texts without
   // backslashes.
-  return markdown && removeEscapes(stripMomentThreadLinksFromMarkdown(markdown))
+  return markdown && removeMarkdownEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

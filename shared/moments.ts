@@ -82,7 +82,7 @@ export type ResurfacedMoment = Pick<
   'id' | 'name' | 'summary' | 'content' | 'date' | 'updated_at' | 'entry_id'
 > & { quote: string | null }
 
-export interface MomentDeletion {
+export interface MomentDeletionResult {
   relationsDeleted: number
   threadsDeleted: number
 }

@@ -9,7 +9,7 @@
 
 import type { Link, Nodes } from 'mdast'
 import { DAY_KEY_PATTERN, type DayKey } from './day-key.ts'
-import { readMarkdown } from './markdown/read-markdown.ts'
+import { parseMarkdown } from './markdown/parse-markdown.ts'
 import { momentMarkdownToPlainText } from './moment-markdown.ts'
 
 export const REFLECTION_CONTEXT_LINK_PREFIX = 'https://context.orvale.invalid/'
@@ -69,7 +69,7 @@ export function getReflectionContextLinks(markdown: string): FoundReflectionCont
     else if ('children' in node) for (const child of node.children) visit(child)
   }
   try {
-    visit(readMarkdown(markdown))
+    visit(parseMarkdown(markdown))
   } catch {
     return [] // the parser fails if blocks are nested too deeply
   }

@@ -82,23 +82,23 @@ export const SYNC_TABLES: readonly SyncTableConfig[] = Object.entries(TABLES).ma
 }))
 
 /** The columns of each table that are sent to the backend and pulled from it. */
-export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
+export const SYNCED_COLUMNS: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
   SYNC_TABLES.map(({ name, pullColumns }) => [name, pullColumns.split(',')]),
 )
 
 /** The columns that identify a row besides its id. A table can only have one row with the same values in them. */
-export const OTHER_KEYS: {
+export const NATURAL_KEYS: {
   [Table in SyncedTable]?: {
     columns: string[]
     /**
      * Whether a deleted row also prevents a second row with the same values. The program restores such a row instead of
      * creating a new one.
      */
-    alsoDeleted?: true
+    includesDeletedRows?: true
   }
 } = {
-  entries: { columns: ['entry_date'], alsoDeleted: true },
-  settings: { columns: [], alsoDeleted: true },
+  entries: { columns: ['entry_date'], includesDeletedRows: true },
+  settings: { columns: [], includesDeletedRows: true },
   entry_analysis: { columns: ['entry_id'] },
   moment_embeddings: { columns: ['moment_id'] },
   moment_attachments: { columns: ['moment_id', 'attachment_id'] },

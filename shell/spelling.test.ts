@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { createSpelling } from './spelling.ts'
+import { createSpellingChecker } from './spelling.ts'
 
 test('accepts words of all languages that were set', async () => {
-  const spelling = createSpelling()
+  const spelling = createSpellingChecker()
   const words = ['Hello', 'wrold', 'don’t', 'colour', 'color', 'fietsen', 'שלום']
   expect(await spelling.findMisspelled(words)).toEqual(['wrold', 'colour', 'fietsen'])
   expect((await spelling.suggest('wrold'))[0]).toBe('world')
@@ -12,7 +12,7 @@ test('accepts words of all languages that were set', async () => {
 })
 
 test("accepts the user's own words, also capitalised, until they are replaced", async () => {
-  const spelling = createSpelling()
+  const spelling = createSpellingChecker()
   await spelling.setOwnWords(['zorblax'])
   expect(await spelling.findMisspelled(['zorblax', 'Zorblax', 'zorblaxes'])).toEqual(['zorblaxes'])
   await spelling.setOwnWords([])

@@ -17,7 +17,7 @@ export interface Spelling {
 }
 
 /** Creates a spelling checker that works in a separate process. The process starts when there are words to check. */
-export function createSpelling(): Spelling {
+export function createSpellingChecker(): Spelling {
   const pendingRequests = new Map<number, (response: SpellingResponse) => void>()
   let languages = ['en-US']
   let ownWords: string[] = []

@@ -98,7 +98,7 @@ test('sends no other request before the update state is known, and shows only a 
   const mandatory: AppUpdateState = { status: 'available', version: '2.0.0', mandatory: true }
   bridge.notify('app-update:state-changed', mandatory)
   await shows('app update')
-  await vi.waitFor(() => expect(bridge.isHeard('app-state:changed')).toBe(false))
+  await vi.waitFor(() => expect(bridge.hasListener('app-state:changed')).toBe(false))
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   expect(useAppStore.getState().appState).toBe('APP_UNLOCKED')
 })

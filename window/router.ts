@@ -1,5 +1,5 @@
 import { createHashHistory, createRouter } from '@tanstack/react-router'
-import { PageNotFound, PageProblem } from './frame/page-problem.tsx'
+import { PageError, PageNotFound } from './frame/page-errors.tsx'
 import { routeTree } from './routes.tsx'
 
 /**
@@ -9,7 +9,7 @@ import { routeTree } from './routes.tsx'
 export const appRouter = createRouter({
   routeTree,
   history: createHashHistory(),
-  defaultErrorComponent: PageProblem,
+  defaultErrorComponent: PageError,
   defaultNotFoundComponent: PageNotFound,
 })
 

@@ -4,9 +4,9 @@ import { lazyView } from './lazy-view.tsx'
 import {
   parseChaptersSearch,
   parseJournalSearch,
+  parsePeekSearch,
   parseReflectSearch,
   parseSettingsSearch,
-  peekSearch,
 } from './search-params.ts'
 
 const rootRoute = createRootRoute({ component: AppRoot })
@@ -27,7 +27,7 @@ const authSignupRoute = createRoute({ getParentRoute: () => authRoute, path: 'si
 const appRoute = createRoute({
   getParentRoute: () => rootRoute,
   id: '_app',
-  validateSearch: peekSearch,
+  validateSearch: parsePeekSearch,
   component: lazyView(() => import('./frame/app-layout.tsx'), 'AppLayout'),
 })
 

@@ -20,7 +20,7 @@ export interface PeekSearch {
   peekThreadId?: string
 }
 
-export const peekSearch = (raw: RawSearch): PeekSearch => ({
+export const parsePeekSearch = (raw: RawSearch): PeekSearch => ({
   peekEntryDate: stringOrUndefined(raw.peekEntryDate),
   peekMomentId: stringOrUndefined(raw.peekMomentId),
   peekReflectionId: stringOrUndefined(raw.peekReflectionId),

@@ -24,7 +24,7 @@ export function WindowTheme({ children }: { children: ReactNode }) {
  * Applies the stored theme before anything is rendered. `ThemeProvider` only does this later, and until then the window
  * would be white even in dark mode.
  */
-export function showStoredTheme(): void {
+export function applyStoredTheme(): void {
   const theme = localStorage.getItem(STORAGE_KEY) ?? 'system'
   const prefersDark = matchMedia('(prefers-color-scheme: dark)').matches
   const isDark = theme === 'dark' || (theme === 'system' && prefersDark)

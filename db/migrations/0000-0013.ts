@@ -1,4 +1,4 @@
-import { changeLogTriggers, dropChangeLogTriggers, entryUpdateTriggers } from './change-log-triggers.ts'
+import { createChangeLogTriggers, createEntryUpdateTriggers, dropChangeLogTriggers } from './change-log-triggers.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
 /**
@@ -108,13 +108,13 @@ export const firstMigrations: Migration[] = [
       'create index if not exists idx_change_logs_processed on change_logs (processed_at, id)',
       'create index if not exists idx_change_logs_table on change_logs (table_name, created_at)',
       ...dropChangeLogTriggers('entries'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'entries',
         copied: { entry_id: 'id', entry_date: 'entry_date' },
         watched: ['content', 'is_finished', 'entry_date', 'deleted_at'],
       }),
       ...dropChangeLogTriggers('entry_analysis'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'entry_analysis',
         copied: { entry_id: 'entry_id' },
         watched: ['entry_id', 'status', 'error', 'deleted_at'],
@@ -122,32 +122,32 @@ export const firstMigrations: Migration[] = [
       // Only very old journals have the tables `logs` and `states`. Their triggers are removed, and not created again.
       ...dropChangeLogTriggers('logs'),
       ...dropChangeLogTriggers('moments'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'moments',
         copied: { entry_id: 'entry_id', moment_id: 'id' },
         watched: ['entry_id', 'name', 'summary', 'description', 'type', 'importance', 'date', 'deleted_at'],
       }),
       ...dropChangeLogTriggers('states'),
       ...dropChangeLogTriggers('threads'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'threads',
         copied: { thread_id: 'id' },
         watched: ['name', 'type', 'summary', 'deleted_at'],
       }),
       ...dropChangeLogTriggers('relations'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'relations',
         copied: { entry_id: 'entry_id', moment_id: 'moment_id', thread_id: 'thread_id' },
         watched: ['moment_id', 'thread_id', 'entry_id', 'deleted_at'],
       }),
       ...dropChangeLogTriggers('pinned_items'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'pinned_items',
         copied: { entry_date: 'entry_date', moment_id: 'moment_id', thread_id: 'thread_id' },
         watched: ['item_type', 'moment_id', 'thread_id', 'entry_date', 'position', 'deleted_at'],
       }),
       ...dropChangeLogTriggers('settings'),
-      ...changeLogTriggers({
+      ...createChangeLogTriggers({
         table: 'settings',
         copied: {},
         watched: ['first_day_of_week', 'spellchecker_languages', 'summary_period', 'top_threads_period', 'deleted_at'],
@@ -195,7 +195,7 @@ export const firstMigrations: Migration[] = [
       'drop trigger if exists trg_entries_change_logs_au',
       'drop trigger if exists trg_entries_change_logs_au_content',
       'drop trigger if exists trg_entries_change_logs_au_status',
-      ...entryUpdateTriggers(),
+      ...createEntryUpdateTriggers(),
     ],
   },
   {
@@ -262,7 +262,7 @@ export const firstMigrations: Migration[] = [
   {
     version: 13,
     tag: '0012_quotes_change_logs',
-    statements: changeLogTriggers({
+    statements: createChangeLogTriggers({
       table: 'quotes',
       copied: { moment_id: 'moment_id' },
       watched: ['moment_id', 'content', 'deleted_at'],

@@ -1,5 +1,5 @@
-import { changeLogUpdateTrigger } from './change-log-triggers.ts'
-import { fullTextIndex } from './full-text.ts'
+import { createChangeLogUpdateTrigger } from './change-log-triggers.ts'
+import { createFullTextIndex } from './full-text.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
 /** Migrations 15 to 37. Since version 15, a database belongs to only one user, so its rows have no `user_id`. */
@@ -67,7 +67,7 @@ export const laterMigrations: Migration[] = [
       'alter table threads drop column user_id',
     ],
   },
-  { version: 16, tag: '0015_moment_fts', statements: fullTextIndex('moments', ['name', 'summary', 'content']) },
+  { version: 16, tag: '0015_moment_fts', statements: createFullTextIndex('moments', ['name', 'summary', 'content']) },
   {
     version: 17,
     tag: '0016_little_roland_deschain',
@@ -86,7 +86,7 @@ export const laterMigrations: Migration[] = [
       'drop trigger trg_settings_change_logs_au',
       'alter table settings drop column summary_period',
       'alter table settings drop column top_threads_period',
-      changeLogUpdateTrigger({
+      createChangeLogUpdateTrigger({
         table: 'settings',
         copied: {},
         watched: ['first_day_of_week', 'spellchecker_languages', 'deleted_at'],
@@ -122,7 +122,7 @@ export const laterMigrations: Migration[] = [
   {
     version: 23,
     tag: '0022_reflection_fts',
-    statements: [...fullTextIndex('chats', ['name']), ...fullTextIndex('chat_messages', ['content'])],
+    statements: [...createFullTextIndex('chats', ['name']), ...createFullTextIndex('chat_messages', ['content'])],
   },
   {
     version: 24,
@@ -151,7 +151,7 @@ export const laterMigrations: Migration[] = [
   {
     version: 27,
     tag: '0026_swift_wild_child',
-    statements: [...imageLinks('moment'), ...imageLinks('thread')],
+    statements: [...createImageLinkTable('moment'), ...createImageLinkTable('thread')],
   },
   {
     version: 28,
@@ -249,7 +249,7 @@ export const laterMigrations: Migration[] = [
 ]
 
 /** Returns the statements that create a table which links images to moments or to threads. */
-function imageLinks(owner: 'moment' | 'thread') {
+function createImageLinkTable(owner: 'moment' | 'thread') {
   const table = `${owner}_attachments`
   return [
     `create table ${table} (

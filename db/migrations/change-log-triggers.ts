@@ -17,7 +17,7 @@ interface WatchedTable {
 
 type Action = 'upsert' | 'status_change' | 'delete'
 
-function appendChange({ table, copied }: WatchedTable, row: 'new' | 'old', action: Action) {
+function insertIntoChangeLog({ table, copied }: WatchedTable, row: 'new' | 'old', action: Action) {
   const columns = ['table_name', 'entity_id', ...Object.keys(copied), 'action']
   const values = [
     `'${table}'`,
@@ -29,21 +29,22 @@ function appendChange({ table, copied }: WatchedTable, row: 'new' | 'old', actio
 }
 
 /** SQL condition that is true if one of the columns has changed. Unlike `<>`, `is not` also works with null. */
-const differs = (columns: string[]) => columns.map((column) => `old.${column} is not new.${column}`).join(' or ')
+const anyColumnHasChanged = (columns: string[]) =>
+  columns.map((column) => `old.${column} is not new.${column}`).join(' or ')
 
-export function changeLogUpdateTrigger(watch: WatchedTable) {
+export function createChangeLogUpdateTrigger(watch: WatchedTable) {
   return `create trigger trg_${watch.table}_change_logs_au after update on ${watch.table}
-    when ${differs(watch.watched)}
-    begin ${appendChange(watch, 'new', 'upsert')} end`
+    when ${anyColumnHasChanged(watch.watched)}
+    begin ${insertIntoChangeLog(watch, 'new', 'upsert')} end`
 }
 
-export function changeLogTriggers(watch: WatchedTable) {
+export function createChangeLogTriggers(watch: WatchedTable) {
   return [
     `create trigger trg_${watch.table}_change_logs_ai after insert on ${watch.table}
-    begin ${appendChange(watch, 'new', 'upsert')} end`,
-    changeLogUpdateTrigger(watch),
+    begin ${insertIntoChangeLog(watch, 'new', 'upsert')} end`,
+    createChangeLogUpdateTrigger(watch),
     `create trigger trg_${watch.table}_change_logs_ad after delete on ${watch.table}
-    begin ${appendChange(watch, 'old', 'delete')} end`,
+    begin ${insertIntoChangeLog(watch, 'old', 'delete')} end`,
   ]
 }
 
@@ -55,15 +56,15 @@ export function dropChangeLogTriggers(table: string) {
  * Returns the triggers for updates of entries. They log each update only once: as a "status_change" if the day,
  * `is_finished` or `deleted_at` has changed, and as an "upsert" if only the content has.
  */
-export function entryUpdateTriggers() {
+export function createEntryUpdateTriggers() {
   const entries: WatchedTable = { table: 'entries', copied: { entry_id: 'id', entry_date: 'entry_date' }, watched: [] }
-  const status = differs(['is_finished', 'entry_date', 'deleted_at'])
+  const status = anyColumnHasChanged(['is_finished', 'entry_date', 'deleted_at'])
   return [
     `create trigger trg_entries_change_logs_au_content after update on entries
-    when ${differs(['content'])} and not (${status})
-    begin ${appendChange(entries, 'new', 'upsert')} end`,
+    when ${anyColumnHasChanged(['content'])} and not (${status})
+    begin ${insertIntoChangeLog(entries, 'new', 'upsert')} end`,
     `create trigger trg_entries_change_logs_au_status after update on entries
     when ${status}
-    begin ${appendChange(entries, 'new', 'status_change')} end`,
+    begin ${insertIntoChangeLog(entries, 'new', 'status_change')} end`,
   ]
 }

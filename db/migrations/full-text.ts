@@ -6,7 +6,7 @@
  *   rebuilt.
  * - Soft-deleted rows stay in the index. Each search has to join the table and leave them out.
  */
-export function fullTextIndex(table: string, columns: string[]) {
+export function createFullTextIndex(table: string, columns: string[]) {
   const index = `${table}_fts`
   const names = columns.join(', ')
   const values = (row: 'new' | 'old') => [`${row}.rowid`, ...columns.map((column) => `${row}.${column}`)].join(', ')

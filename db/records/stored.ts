@@ -15,7 +15,7 @@ export type Stored<Row> = {
       : Row[Column]
 }
 
-export function fromStored<Row extends object>(stored: Stored<Row>): Row {
+export function fromStoredRow<Row extends object>(stored: Stored<Row>): Row {
   const row = { ...stored } as Record<string, unknown>
   for (const column of BOOLEAN_COLUMNS) {
     if (column in row) row[column] = row[column] === 1
@@ -26,7 +26,7 @@ export function fromStored<Row extends object>(stored: Stored<Row>): Row {
   return row as Row
 }
 
-export function toStored<Row extends object>(row: Row): Stored<Row> {
+export function toStoredRow<Row extends object>(row: Row): Stored<Row> {
   const stored = { ...row } as Record<string, unknown>
   for (const column of BOOLEAN_COLUMNS) {
     if (column in stored) stored[column] = stored[column] ? 1 : 0

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { ExtractionDraftOutputSchema, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
 import { answerByRules } from './answer.ts'
 import { isCompletion } from './completions.ts'
-import { identifyRequest, type Kind, type RequestBody } from './kinds.ts'
+import { identifyRequest, type RequestBody, type RequestKind } from './requests.ts'
 
 const DECISIONS = '/v1/decisions'
 const CHAT_PATH = '/v1/chat/completions'
@@ -37,7 +37,7 @@ const threadUpdates = [
   { thread_key: 'T1', thread: { name: 'Rain', type: 'INTEREST', current_summary: '' }, new_moments: [] },
 ]
 
-const REQUESTS: [Kind, string, object, z.ZodType?][] = [
+const REQUESTS: [RequestKind, string, object, z.ZodType?][] = [
   ['eligibility', DECISIONS, decisionRequest('Rain again.', 'eligible')],
   ['linking', DECISIONS, decisionRequest({ existing_threads: [], moment }, 'T65')],
   ['moment', DECISIONS, decisionRequest(moment, 'emotion_joy')],

@@ -9,7 +9,7 @@ import { answerInvestigation } from './answers/investigation.ts'
 import { answerReply } from './answers/reply.ts'
 import { answerThreadUpdate } from './answers/thread-profiles.ts'
 import type { Completion } from './completions.ts'
-import type { ChatBody, Kind, RequestBody } from './kinds.ts'
+import type { ChatBody, RequestBody, RequestKind } from './requests.ts'
 
 type Answer = Completion | object
 
@@ -18,7 +18,7 @@ const asJsonCompletion = (createAnswer: (body: ChatBody) => object) => (body: Ch
   content: JSON.stringify(createAnswer(body)),
 })
 
-const answerFunctions: Record<Kind, (body: never) => Answer> = {
+const answerFunctions: Record<RequestKind, (body: never) => Answer> = {
   eligibility: answerEligibility,
   linking: answerLinking,
   moment: answerMoment,
@@ -39,5 +39,5 @@ const answerFunctions: Record<Kind, (body: never) => Answer> = {
  * Answers a request by rules, without a language model. The same request always gets the same answer, and every
  * statement in it comes from the text of the request.
  */
-export const answerByRules = (kind: Kind, body: RequestBody) =>
+export const answerByRules = (kind: RequestKind, body: RequestBody) =>
   (answerFunctions[kind] as (body: RequestBody) => Answer)(body)

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
-import type { ChatBody } from './kinds.ts'
+import type { ChatBody } from './requests.ts'
 
 /** The service's answer in a chat. It can be sent as a single response or as a stream of events. */
 export interface Completion {

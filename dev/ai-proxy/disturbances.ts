@@ -1,10 +1,10 @@
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
-import type { Kind } from './kinds.ts'
+import type { RequestKind } from './requests.ts'
 
 /** A failure that the service simulates because a test has asked for it, or an answer that the test has written. */
 export interface Disturbance {
   /** The failure is simulated only for requests of this kind. */
-  kind?: Kind
+  kind?: RequestKind
   /** The failure is simulated only for requests whose decrypted body contains this text. */
   holding?: string
   /** Number of requests for which the failure is simulated. If it is missing, all requests fail. */
@@ -82,7 +82,7 @@ export class Disturbances {
    * Returns the oldest failure that applies to a request, and counts it as used. Returns an empty object if none
    * applies.
    */
-  takeFor(kind: Kind, body: string): Disturbance {
+  takeFor(kind: RequestKind, body: string): Disturbance {
     const match = this.#active.find(({ disturbance, remaining }) => {
       const isForKind = disturbance.kind === undefined || disturbance.kind === kind
       return remaining > 0 && isForKind && body.includes(disturbance.holding ?? '')

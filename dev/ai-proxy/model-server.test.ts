@@ -2,11 +2,11 @@ import { createServer, type Server } from 'node:http'
 import { Transport } from 'ehbp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readOpenAiChatCompletionStream } from '#services/ai/event-stream.ts'
-import { type Listening, listen } from '../listen.ts'
-import { type ModelServer, readModelServer } from './model-server.ts'
+import { type LocalServer, listen } from '../listen.ts'
+import { type ModelServer, readModelServerSettings } from './model-server.ts'
 import { type AiProxy, startAiProxy } from './server.ts'
 
-let fakeModelServer: Listening
+let fakeModelServer: LocalServer
 let server: Server
 let modelServer: ModelServer | null
 let service: AiProxy
@@ -27,7 +27,7 @@ beforeAll(async () => {
     response.end(JSON.stringify(thinkingAnswer || nextAnswer.json))
   })
   fakeModelServer = await listen(server, 0)
-  modelServer = readModelServer({
+  modelServer = readModelServerSettings({
     ORVALE_MODEL_SERVER: `${fakeModelServer.url}/v1`,
     ORVALE_MODELS: '*=large:8b, nomic-embed-text=embedder',
   })
@@ -230,5 +230,5 @@ test.each([
   'http://me:secret@127.0.0.1/v1',
   '127.0.0.1:11434',
 ])('refuses a model server that may be on another machine: %s', (address) => {
-  expect(() => readModelServer({ ORVALE_MODEL_SERVER: address, ORVALE_MODELS: '*=m' })).toThrow('this machine')
+  expect(() => readModelServerSettings({ ORVALE_MODEL_SERVER: address, ORVALE_MODELS: '*=m' })).toThrow('this machine')
 })

@@ -7,10 +7,10 @@ import {
   type ChatBody,
   type DecisionsBody,
   type EmbeddingsBody,
-  type Kind,
   messageText,
   type RequestBody,
-} from './kinds.ts'
+  type RequestKind,
+} from './requests.ts'
 import type { AiResponse } from './send-response.ts'
 
 /**
@@ -39,7 +39,10 @@ export class ModelServerSettingError extends Error {
 }
 
 /** Reads the settings for the model server. Returns null if the user has named none. */
-export function readModelServer({ ORVALE_MODEL_SERVER, ORVALE_MODELS = '' }: NodeJS.ProcessEnv): ModelServer | null {
+export function readModelServerSettings({
+  ORVALE_MODEL_SERVER,
+  ORVALE_MODELS = '',
+}: NodeJS.ProcessEnv): ModelServer | null {
   if (!ORVALE_MODEL_SERVER) return null
   return { url: parseLocalAddress(ORVALE_MODEL_SERVER), models: parseModelNames(ORVALE_MODELS) }
 }
@@ -74,7 +77,7 @@ function parseModelNames(pairs: string): Map<string, string> {
 }
 
 /** Returns a message that tells the developer which models answer, or that there is no model. */
-export function tellWhoAnswers(server: ModelServer | null): string {
+export function describeModelServer(server: ModelServer | null): string {
   if (!server) return 'The local AI service reads by rules. The README tells how to let a model on this machine read.'
   const pairs = Array.from(server.models, ([orvaleModel, serverModel]) => {
     const work = orvaleModel === '*' ? 'all that reads and talks' : orvaleModel
@@ -84,14 +87,14 @@ export function tellWhoAnswers(server: ModelServer | null): string {
 }
 
 /** Returns the name of the model that the server should use for a request, or undefined if the user has chosen none. */
-export function findServerModel({ models }: ModelServer, kind: Kind, model: string): string | undefined {
+export function findServerModel({ models }: ModelServer, kind: RequestKind, model: string): string | undefined {
   if (kind === 'independent_image_analysis') return models.get('images')
   if (kind === 'embeddings') return models.get(model)
   return models.get(model) ?? models.get('*')
 }
 
 interface ModelRequest {
-  kind: Kind
+  kind: RequestKind
   body: RequestBody
   /** The name of the model that the server should use. */
   model: string
@@ -101,7 +104,7 @@ interface ModelRequest {
 }
 
 /** A user is waiting for the answers to these requests, so they are sent at once. */
-const URGENT_KINDS: Kind[] = ['reply', 'summary', 'title', 'embeddings']
+const URGENT_KINDS: RequestKind[] = ['reply', 'summary', 'title', 'embeddings']
 
 let lastQueuedRequest: Promise<unknown> = Promise.resolve()
 

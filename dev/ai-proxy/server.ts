@@ -1,13 +1,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
-import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
+import { isFromThisUser, type LocalServer, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, singleEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
 import { createEncryptedChannel, type DecryptedRequest } from './encrypted-channel.ts'
-import { type ChatBody, identifyRequest, type Kind, type RequestBody, UnknownRequestError } from './kinds.ts'
 import { askModelServer, findServerModel, type ModelServer } from './model-server.ts'
+import { type ChatBody, identifyRequest, type RequestBody, type RequestKind, UnknownRequestError } from './requests.ts'
 import { type AiResponse, sendEncrypted, sendPlainError } from './send-response.ts'
 
 /**
@@ -32,7 +32,7 @@ export interface AiProxyOptions {
   modelServer?: ModelServer | null
 }
 
-export interface AiProxy extends Listening {
+export interface AiProxy extends LocalServer {
   /** The requests since the start or the last reset, oldest first. It stays empty without `keepsLog`. */
   log: readonly LoggedRequest[]
   disturb(disturbance: Disturbance): void
@@ -41,7 +41,7 @@ export interface AiProxy extends Listening {
 }
 
 export interface LoggedRequest {
-  kind: Kind
+  kind: RequestKind
   model: string
   at: number
   body: RequestBody
@@ -74,7 +74,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
     response.setHeader(USER_HEADER, THIS_USER)
     if (requestId) response.setHeader('x-request-id', requestId)
 
-    if (!isFromHere(request)) return sendPlainError(response, 403, 'wrong_host')
+    if (!isFromThisUser(request)) return sendPlainError(response, 403, 'wrong_host')
     if (path === PROTOCOL.KEYS_PATH) {
       response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
       return void response.end(channel.publicKey)
@@ -177,7 +177,7 @@ function simulateFailure({ status = 200, body }: Disturbance): AiResponse {
 }
 
 /** Answers a request without a model. A test may have replaced parts of the answer. */
-function answerWithRules(kind: Kind, body: RequestBody, disturbance: Disturbance): AiResponse {
+function answerWithRules(kind: RequestKind, body: RequestBody, disturbance: Disturbance): AiResponse {
   const answer = answerByRules(kind, body)
   if (!isCompletion(answer)) return { events: singleEvent(answer) }
   const { reasoning, content = answer.content } = disturbance

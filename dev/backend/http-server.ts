@@ -6,7 +6,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
-import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
+import { isFromThisUser, type LocalServer, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { createClock } from './clock.ts'
 import { type BackendRequest, type BackendResponse, HttpError } from './request.ts'
 import { isConnectionCut, type Switches } from './switches.ts'
@@ -15,7 +15,7 @@ const MAX_BODY_BYTES = 64 * 1024 * 1024
 
 type RequestHandler = (request: BackendRequest) => Promise<BackendResponse>
 
-export interface HttpServer extends Listening {
+export interface HttpServer extends LocalServer {
   /** Sets the function that handles requests. Requests that arrive before this call wait for it. */
   startAnswering(handleRequest: RequestHandler): void
   /** Makes the server respond to all further requests with status 503. */
@@ -51,7 +51,7 @@ export async function startHttpServer(
     if (canBeDisturbed && switches.delayMs > 0) await wait(switches.delayMs)
     if (canBeDisturbed && isConnectionCut(switches, incoming.headers)) return void response.destroy()
 
-    if (!isFromHere(incoming)) return void response.writeHead(403).end()
+    if (!isFromThisUser(incoming)) return void response.writeHead(403).end()
     // Let only Orvale's page read responses. Otherwise any website could sign in to the user's account. No page may use
     // the URLs under "/dev/", which return mails and simulate problems.
     if (!isDevRequest) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)

@@ -17,7 +17,7 @@ import { readImageAttachment } from '#main/attachments/reader.ts'
 import { saveUserCache } from '#main/caches/user-cache.ts'
 import { setDEK } from '#main/crypto/unlocked-key.ts'
 import { closeDatabase, getDatabase, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
-import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
+import { getAllActiveAttachmentFileRecords } from '#main/db-ops/image-attachments.ts'
 import { getAttachmentsDir, getDbDir, getDbPath } from '#main/paths.ts'
 import { startSyncRun } from '#main/sync/sync-run.ts'
 import { countUnsyncedByTable } from '#main/sync/sync-store.ts'
@@ -28,7 +28,7 @@ import type { SyncResult, SyncWorkerInit } from '#services/sync/worker-messages.
 import { runSyncCycle } from '#workers/sync/cycle.ts'
 import { createJournalClient } from '#workers/sync/journal-client.ts'
 import { openSession } from '#workers/sync/session.ts'
-import { emptyJournal } from '../made-up-journal.ts'
+import { getEmptyJournalFile } from '../test-journal-file.ts'
 import { testDek } from '../test-user.ts'
 import { resetPage, userActions } from './user-actions.ts'
 
@@ -140,7 +140,7 @@ const device = {
     clockOffsetMs = newSettings.clockOffsetMs
     if (!existsSync(getDbPath())) {
       mkdirSync(getDbDir(), { recursive: true })
-      copyFileSync(emptyJournal(), getDbPath())
+      copyFileSync(getEmptyJournalFile(), getDbPath())
     }
     saveUserCache({ user_id: newSettings.userId, email: 'test@orvale.invalid', wrapped_dek: 'unused', salt: 'unused' })
     setDEK(testDek())
@@ -154,18 +154,18 @@ const device = {
   },
 
   hasSent: (words: string) => sentText.includes(words),
-  hasSentWithWords: (words: string) => sentBeforeImages.includes(words),
-  countUpdated: () => upgradedRows,
+  hadSentBeforeImages: (words: string) => sentBeforeImages.includes(words),
+  countRowsReadByUpgrade: () => upgradedRows,
 
   /**
    * Makes requests for more rows than this fail, if their URL contains `urlPart`. Without arguments, none fail any
    * more.
    */
-  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, urlPart = '') {
+  failLongPages(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, urlPart = '') {
     pageFailure = { rows, failure, urlPart }
   },
 
-  makeUpColumn(name = '') {
+  setUnknownColumn(name = '') {
     unknownColumn = name
   },
 
@@ -177,7 +177,7 @@ const device = {
     maxRequests = Number.POSITIVE_INFINITY,
   ): Promise<SyncResult | null> {
     const init = createSyncInit(mode)
-    const { journal, handleAnswer } = createJournalClient((request) => {
+    const { journal, handleResponse: handleAnswer } = createJournalClient((request) => {
       const askDatabase = async () => {
         await nextTurn()
         return structuredClone(await handleWorkerDbRequest(structuredClone(request)))
@@ -218,12 +218,12 @@ const device = {
     return rows.map((row) => JSON.stringify(row))
   },
 
-  damagePhotoFiles() {
+  damageImageFiles() {
     for (const name of readdirSync(getAttachmentsDir())) truncateSync(join(getAttachmentsDir(), name), 100)
   },
 
   /** Returns "available" or "missing" for each image, or the error message if it can't be decrypted. */
-  lookAtPhotos: () =>
+  readAllImages: () =>
     Promise.all(
       getAllActiveAttachmentFileRecords().map(async ({ id }) => {
         const result = await readImageAttachment(id).catch((error: Error) => error.message)
@@ -231,10 +231,10 @@ const device = {
       }),
     ),
 
-  removePhotoFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
+  removeImageFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
 
   /** Returns the ids of images whose files aren't on this device. */
-  missingPhotos(): string[] {
+  listMissingImages(): string[] {
     const fileNames = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []
     return getAllActiveAttachmentFileRecords()
       .map(({ id }) => id)

@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { bundleProgram } from '../bundled-program.ts'
+import { bundleProgram } from '../bundle-program.ts'
 import type { DeviceActions, DeviceSettings } from './device.test-program.ts'
 
 type Actions = Omit<DeviceActions, 'begin'>

@@ -1,5 +1,5 @@
 /**
- * Runs many simulations of a journal on several devices (see `life.ts`):
+ * Runs many simulations of a journal on several devices (see `simulation.ts`):
  *
  *     npx tsx dev/devices/run.ts 1000        runs the simulations with the seeds 1 to 1000
  *     npx tsx dev/devices/run.ts 1 4711      runs only the one with the seed 4711, and prints its events
@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startBackend } from '../backend/server.ts'
 import { startDevice } from './device.ts'
-import { simulateDevices } from './life.ts'
+import { simulateDevices } from './simulation.ts'
 
 const [count, firstSeed] = process.argv.slice(2).map(Number)
 const printsEvents = count === 1

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '../backend/server.ts'
 import { type Device, startDevice } from './device.ts'
-import { simulateDevices } from './life.ts'
+import { simulateDevices } from './simulation.ts'
 
 let backend: Backend
 let devices: Device[]

@@ -136,7 +136,7 @@ export const userActions = {
   },
 
   /** Adds a sentence to a new or an existing paragraph. Returns false if the text can't be changed now. */
-  add(sentence: string, position: number, isNewBlock: boolean): boolean {
+  addSentence(sentence: string, position: number, isNewBlock: boolean): boolean {
     if (!page) return false
     refreshEditor(page)
     const paragraphs = page.text.filter(({ type }) => type === 'paragraph')
@@ -148,7 +148,7 @@ export const userActions = {
   },
 
   /** Removes a sentence or a whole block from the open page. Returns the removed sentences. */
-  cut(position: number, isWholeBlock: boolean): string[] {
+  removeText(position: number, isWholeBlock: boolean): string[] {
     if (!page) return []
     refreshEditor(page)
     const block = pickAtFraction(page.text, position)
@@ -161,7 +161,7 @@ export const userActions = {
     return submitText(page) ? sentencesIn(removed) : []
   },
 
-  async addPhoto(name: string): Promise<boolean> {
+  async addImage(name: string): Promise<boolean> {
     if (!page) return false
     refreshEditor(page)
     const block: EntryBlock = { id: `photo-${name}`, type: 'image', props: { url: '' }, children: [] }
@@ -281,7 +281,7 @@ export const userActions = {
   },
 
   /** Adds a message to an existing chat or to a new one. */
-  chat(position: number, words: string) {
+  writeChatMessage(position: number, words: string) {
     const now = nextWriteTime()
     const existingId = position < 0.3 ? undefined : pickAtFraction(listActiveIds('chats'), position)
     const chat_id = existingId ?? insertRow('chats', { name: words, model: 'test', created_at: now }, now)

@@ -6,12 +6,12 @@ import { CitationRegistry } from '#main/chat-tools/citation-registry.ts'
 import { getSynthesisId } from '#main/db-ops/chapters.ts'
 import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
 import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-document.ts'
-import { citationLink } from '#shared/citation-markers.ts'
+import { createCitationLink } from '#shared/citation-markers.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import type { MonthKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { TEST_USER_ID } from '../test-user.ts'
-import type { Chance } from './chance.ts'
+import type { SeededRandom } from './random.ts'
 
 export interface LinkedMoment {
   moment: MomentRow
@@ -27,7 +27,7 @@ interface ThreadMoments {
 const MAX_SCENES = 4
 const MOMENTS_PER_SCENE = 7
 
-export function createChapter(month: MonthKey, moments: LinkedMoment[], random: Chance): SynthesisRow {
+export function createChapter(month: MonthKey, moments: LinkedMoment[], random: SeededRandom): SynthesisRow {
   const period = { kind: 'month', key: month } as const
   const registry = new CitationRegistry()
   for (const { moment } of moments) {
@@ -110,7 +110,7 @@ function createScene(
   sceneIndex: number,
   { thread, moments: allMoments }: ThreadMoments,
   registry: CitationRegistry,
-  random: Chance,
+  random: SeededRandom,
 ): ChapterNarrativeScene {
   const moments = allMoments.slice(0, MOMENTS_PER_SCENE)
   const sentences = moments.map(({ moment }) => describeMoment(moment, registry))
@@ -135,7 +135,7 @@ function createScene(
 
 function describeMoment(moment: MomentRow, registry: CitationRegistry): string {
   const day = new Date(moment.date).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', timeZone: 'UTC' })
-  const link = citationLink(`“${moment.name}”`, registry.registerMoment(moment).key)
+  const link = createCitationLink(`“${moment.name}”`, registry.registerMoment(moment).key)
   return `${day} brought ${link}. ${moment.summary}`
 }
 

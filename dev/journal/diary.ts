@@ -6,7 +6,7 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, QuoteRow, RelationRow, ThreadRow } from '#db/records/memory.ts'
 import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
-import { type Chance, createChance } from './chance.ts'
+import { createSeededRandom, type SeededRandom } from './random.ts'
 import {
   BODY_PARTS,
   CLIENTS,
@@ -65,14 +65,14 @@ const THREAD_KINDS = [
 const THREAD_SUMMARY = '{thread} has been part of this journal for a while. Often there is {food}, often {small}.'
 
 export function createDiary(size: DiarySize): { threads: ThreadRow[]; days: Iterable<DiaryDay> } {
-  const random = createChance(size.seed)
+  const random = createSeededRandom(size.seed)
   const firstDay = Date.parse(size.lastDay) - (size.days - 1) * DAY_MS
   const threads = createThreads(size, firstDay, random)
   const rows = threads.map(({ kind, beginsOn, endsOn, ...row }) => row)
   return { threads: rows, days: createDays(size, firstDay, threads, random) }
 }
 
-function* createDays(size: DiarySize, firstDay: number, threads: Thread[], random: Chance): Generator<DiaryDay> {
+function* createDays(size: DiarySize, firstDay: number, threads: Thread[], random: SeededRandom): Generator<DiaryDay> {
   const analysedDays = size.days - DRAFT_DAYS
   const momentsPerDay = [...splitRandomly(size.moments, analysedDays, random), ...Array<number>(DRAFT_DAYS).fill(2)]
   const pickThreads = createThreadPicker(threads, random)
@@ -89,7 +89,7 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
 }
 
 /** Splits a total into random numbers, one for each day. Their sum is exactly the total. */
-export function splitRandomly(total: number, days: number, random: Chance): number[] {
+export function splitRandomly(total: number, days: number, random: SeededRandom): number[] {
   const totalBefore = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => totalBefore(day + 1) - totalBefore(day))
   // Move a random part of each even day's number to the next day, or the other way round.
@@ -107,7 +107,7 @@ export function splitRandomly(total: number, days: number, random: Chance): numb
  * Returns a function that picks random threads for a moment. Each thread gets its first moment as soon as it has begun.
  * Call the function with the days in their order.
  */
-function createThreadPicker(threads: Thread[], random: Chance) {
+function createThreadPicker(threads: Thread[], random: SeededRandom) {
   const lastingThreads = threads.slice(0, LASTING_THREADS)
   const futureThreads = threads.slice(LASTING_THREADS)
   let currentThreads: Thread[] = []
@@ -119,7 +119,7 @@ function createThreadPicker(threads: Thread[], random: Chance) {
       currentThreads.push(next)
       return next
     }
-    const picksLasting = currentThreads.length < 5 || random.happens(0.55)
+    const picksLasting = currentThreads.length < 5 || random.nextBoolean(0.55)
     return random.pick(picksLasting ? lastingThreads : currentThreads)
   }
 
@@ -132,7 +132,7 @@ function createThreadPicker(threads: Thread[], random: Chance) {
 }
 
 /** Creates a day with its entry. `scenes` contains the threads of each moment. */
-function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: Chance): DiaryDay {
+function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: SeededRandom): DiaryDay {
   const id = random.uuid()
   const updated_at = `${date}T21:${random.between(10, 59)}:${random.between(10, 59)}.000Z`
   const paragraphs = scenes.map((threads) => {
@@ -157,9 +157,9 @@ function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: C
 }
 
 /** Returns the blocks of an entry: the paragraphs, and sometimes a heading and a list of notes. */
-function createBlocks(paragraphs: string[][], random: Chance) {
-  const headings = random.happens(0.3) ? [fillTemplate(random.pick(HEADLINES), '', random)] : []
-  const notes = random.happens(0.25) ? random.shuffle(FILLERS).slice(0, 3) : []
+function createBlocks(paragraphs: string[][], random: SeededRandom) {
+  const headings = random.nextBoolean(0.3) ? [fillTemplate(random.pick(HEADLINES), '', random)] : []
+  const notes = random.nextBoolean(0.25) ? random.shuffle(FILLERS).slice(0, 3) : []
   return [
     ...headings.map((text) => createBlock('heading', text, random, { level: 2 })),
     ...paragraphs.map((sentences) => createBlock('paragraph', sentences.join(' '), random)),
@@ -168,19 +168,19 @@ function createBlocks(paragraphs: string[][], random: Chance) {
 }
 
 /** Adds a moment to a day, with its relations to threads, and sometimes with a quote. */
-function addMoment(day: DiaryDay, threads: Thread[], sentences: string[], random: Chance): void {
+function addMoment(day: DiaryDay, threads: Thread[], sentences: string[], random: SeededRandom): void {
   const moment = createMoment(day.entry, threads, sentences, random)
   day.moments.push(moment)
   for (const thread of threads) day.relations.push(createRelation(moment, thread, random))
-  if (random.happens(0.4)) day.quotes.push(createQuote(moment, sentences, random))
+  if (random.nextBoolean(0.4)) day.quotes.push(createQuote(moment, sentences, random))
 }
 
-function writeSentences(thread: Thread, count: number, random: Chance): string[] {
+function writeSentences(thread: Thread, count: number, random: SeededRandom): string[] {
   const templates = [...random.shuffle(SENTENCES[thread.kind]).slice(0, count), random.pick(FILLERS)]
   return templates.map((template) => fillTemplate(template, thread.name, random))
 }
 
-function createMoment(entry: EntryRow, threads: Thread[], sentences: string[], random: Chance): MomentRow {
+function createMoment(entry: EntryRow, threads: Thread[], sentences: string[], random: SeededRandom): MomentRow {
   const [mainThread] = threads as [Thread]
   const score = random.between(0, 100)
   return {
@@ -218,21 +218,21 @@ function linkThreadName(text: string, threads: Thread[]): string {
   return text.replace(threads[0]?.name ?? '', (name) => `[${name}](${url})`)
 }
 
-function createRelation(moment: MomentRow, thread: Thread, random: Chance): RelationRow {
+function createRelation(moment: MomentRow, thread: Thread, random: SeededRandom): RelationRow {
   return {
     id: random.uuid(),
     moment_id: moment.id,
     thread_id: thread.id,
     entry_id: moment.entry_id,
     significance_score: random.between(0, 100) / 100,
-    tags: random.happens(0.3) ? [random.pick(RELATION_TAGS)] : [],
+    tags: random.nextBoolean(0.3) ? [random.pick(RELATION_TAGS)] : [],
     updated_at: moment.updated_at,
     deleted_at: null,
     sync_status: 'synced',
   }
 }
 
-function createQuote(moment: MomentRow, sentences: string[], random: Chance): QuoteRow {
+function createQuote(moment: MomentRow, sentences: string[], random: SeededRandom): QuoteRow {
   return {
     id: random.uuid(),
     moment_id: moment.id,
@@ -244,7 +244,7 @@ function createQuote(moment: MomentRow, sentences: string[], random: Chance): Qu
 }
 
 /** Returns a block as the editor stores it. */
-function createBlock(type: string, text: string, random: Chance, props = {}) {
+function createBlock(type: string, text: string, random: SeededRandom, props = {}) {
   return {
     id: random.uuid(),
     type,
@@ -255,21 +255,20 @@ function createBlock(type: string, text: string, random: Chance, props = {}) {
 }
 
 /** Replaces the placeholders in a template. `{thread}` becomes the name of the thread, and others a random text. */
-function fillTemplate(template: string, threadName: string, random: Chance): string {
+function fillTemplate(template: string, threadName: string, random: SeededRandom): string {
   const text = template.replace(/\{(\w+)\}/g, (_placeholder, name: string) => {
     return name === 'thread' ? threadName : random.pick(SLOTS[name] ?? [''])
   })
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
-function createThreads({ days, threads: count }: DiarySize, firstDay: number, random: Chance): Thread[] {
+function createThreads({ days, threads: count }: DiarySize, firstDay: number, random: SeededRandom): Thread[] {
   const namedThreads = random.shuffle(THREAD_KINDS.flatMap((kind) => createNamedThreads(kind, count, random)))
   return namedThreads.map(({ kind, name }, index) => {
     const isLasting = index < LASTING_THREADS
     const beginsOn = isLasting ? 0 : Math.floor(((index - LASTING_THREADS) * (days - 10)) / namedThreads.length)
     return {
       kind,
-      // The people of lasting threads are called by their first names.
       name: isLasting && kind === 'RELATIONSHIP' ? (FIRST_NAMES[index] as string) : name,
       beginsOn,
       endsOn: isLasting ? days : beginsOn + random.between(5, 90),
@@ -290,7 +289,7 @@ function createThreads({ days, threads: count }: DiarySize, firstDay: number, ra
 function createNamedThreads(
   { kind, names, share }: (typeof THREAD_KINDS)[number],
   threadCount: number,
-  random: Chance,
+  random: SeededRandom,
 ) {
   const [firstParts, secondParts] = names
   const allNames = firstParts.flatMap((first) => secondParts.map((second) => `${first} ${second}`))

@@ -7,16 +7,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { EntryAttachmentRow, EntryRow } from '#db/records/journal.ts'
 import type { MomentAttachmentRow, ThreadAttachmentRow } from '#db/records/memory.ts'
-import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
+import { getAllActiveAttachmentFileRecords } from '#main/db-ops/image-attachments.ts'
 import { getAttachmentPath, getAttachmentsDir } from '#main/paths.ts'
 import { encryptAttachmentBytes } from '#services/attachments/envelope.ts'
 import type { AttachmentMetadata } from '#services/attachments/metadata.ts'
 import { createAttachmentUrl } from '#shared/attachments.ts'
 import { TEST_USER_ID, testDek } from '../test-user.ts'
-import { type Chance, createChance } from './chance.ts'
 import type { DiaryDay } from './diary.ts'
+import { createSeededRandom, type SeededRandom } from './random.ts'
 
-/** The metadata of all images. They have the same length, so the rows can be written without creating the files. */
+/** The metadata of all sample images. All files have the same size, so it is known before the files are created. */
 const IMAGE_PROPERTIES = { mimeType: 'image/jpeg', extension: 'jpg', width: 1200, height: 900, bytes: 150_000 } as const
 const DISTINCT_IMAGES = 48
 
@@ -29,7 +29,7 @@ export interface ImageRows {
  * Adds an image to the text of a day, and returns the rows to insert for it. If the day has moments, the image is
  * linked to one of them.
  */
-export function addImageToDay(day: DiaryDay, random: Chance): ImageRows {
+export function addImageToDay(day: DiaryDay, random: SeededRandom): ImageRows {
   const id = random.uuid()
   const name = `${random.pick(['morning', 'on the way', 'by the water', 'the view', 'evening'])}.jpg`
   insertImageBlock(day.entry, { url: createAttachmentUrl(id), name }, random)
@@ -53,7 +53,7 @@ export function addImageToDay(day: DiaryDay, random: Chance): ImageRows {
 }
 
 /** Adds an image block at a random place below the first block. */
-function insertImageBlock(entry: EntryRow, { url, name }: { url: string; name: string }, random: Chance): void {
+function insertImageBlock(entry: EntryRow, { url, name }: { url: string; name: string }, random: SeededRandom): void {
   const blocks = JSON.parse(entry.content ?? '[]')
   const index = random.between(1, blocks.length)
   const props = { url, name, caption: '', showPreview: true, textAlignment: 'left' }
@@ -62,7 +62,11 @@ function insertImageBlock(entry: EntryRow, { url, name }: { url: string; name: s
 }
 
 /** Links an image to a random moment of the day, and to the moment's first thread. */
-function linkImage(image: EntryAttachmentRow, { moments, relations }: DiaryDay, random: Chance): ImageRows['links'] {
+function linkImage(
+  image: EntryAttachmentRow,
+  { moments, relations }: DiaryDay,
+  random: SeededRandom,
+): ImageRows['links'] {
   const { id: attachment_id, updated_at, deleted_at, sync_status } = image
   const columns = { attachment_id, updated_at, deleted_at, sync_status }
   const moment_id = random.pick(moments).id
@@ -100,7 +104,7 @@ async function getSampleImageFolder(): Promise<string> {
   if (existsSync(folder)) return folder
   const temporaryFolder = `${folder}.${randomUUID()}`
   await mkdir(temporaryFolder)
-  const random = createChance(3)
+  const random = createSeededRandom(3)
   const landscapes = Array.from({ length: DISTINCT_IMAGES }, () => createLandscapeSvg(random))
   await Promise.all(
     landscapes.map(async (svg, index) => {
@@ -130,7 +134,7 @@ const SKIES = [
 ] as const
 
 /** Returns an SVG image of some hills under a low sun. */
-function createLandscapeSvg(random: Chance): string {
+function createLandscapeSvg(random: SeededRandom): string {
   const { width, height } = IMAGE_PROPERTIES
   const [light, middle, dark] = random.pick(SKIES)
   const hills = [0.45, 0.58, 0.7, 0.84].map((level, depth) => {

@@ -2,19 +2,19 @@ import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
 import type { EntryAnalysisRow, EntryRow, PinnedItemRow } from '#db/records/journal.ts'
 import type { MomentEmbeddingRow, MomentRow, ThreadRow } from '#db/records/memory.ts'
-import { toStored } from '#db/records/stored.ts'
+import { toStoredRow } from '#db/records/stored.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { runMigrations } from '#main/db/migrate.ts'
 import { type Connection, openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from '#main/db-ops/analysis-version.ts'
 import { CURRENT_EMBEDDING, encodeFloat32Vector } from '#main/db-ops/moment-embeddings.ts'
 import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
-import { vectorOf } from '../ai-proxy/answers/embeddings.ts'
-import { insertStatement } from '../made-up-journal.ts'
-import { type Chance, createChance } from './chance.ts'
+import { embedText } from '../ai-proxy/answers/embeddings.ts'
+import { createInsertStatement } from '../test-journal-file.ts'
 import { createChapter, type LinkedMoment } from './chapters.ts'
 import { createDiary, type DiaryDay, type DiarySize, splitRandomly } from './diary.ts'
 import { addImageToDay, type ImageRows } from './images.ts'
+import { createSeededRandom, type SeededRandom } from './random.ts'
 import { createReflection } from './reflections.ts'
 
 interface JournalSize extends DiarySize {
@@ -62,7 +62,7 @@ function writeRows(connection: Connection, size: JournalSize) {
   const { threads, days } = createDiary(size)
   for (const thread of threads) insert('threads', thread)
 
-  const random = createChance(size.seed + 1)
+  const random = createSeededRandom(size.seed + 1)
   const imagesPerDay = spreadImages(size, random)
   const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
   const entries: EntryKey[] = []
@@ -87,7 +87,7 @@ function writeRows(connection: Connection, size: JournalSize) {
 }
 
 /** Returns how many images each day has. */
-function spreadImages({ images, days }: JournalSize, random: Chance): number[] {
+function spreadImages({ images, days }: JournalSize, random: SeededRandom): number[] {
   const imagesPerDay = Array<number>(days).fill(0)
   for (let image = 0; image < images; image++) {
     const day = random.between(0, days - 1)
@@ -100,7 +100,7 @@ function insertDay(
   { entry, moments, relations, quotes }: DiaryDay,
   images: ImageRows[],
   insert: Insert,
-  random: Chance,
+  random: SeededRandom,
 ) {
   insert('entries', entry)
   if (entry.is_finished) insert('entry_analysis', createAnalysis(entry, random.uuid()))
@@ -153,12 +153,12 @@ function choosePins(threads: ThreadRow[], entries: EntryKey[], moments: LinkedMo
 }
 
 function createEmbedding({ id: moment_id, name, summary, updated_at }: MomentRow, id: string): MomentEmbeddingRow {
-  const vector = encodeFloat32Vector(vectorOf(formatMomentEmbeddingDocument(name, summary)))
+  const vector = encodeFloat32Vector(embedText(formatMomentEmbeddingDocument(name, summary)))
   const synced = { updated_at, deleted_at: null, sync_status: 'synced' } as const
   return { id, moment_id, ...CURRENT_EMBEDDING, status: 'ready', vector, ...synced }
 }
 
-/** Makes each thread newer than its last moment. Otherwise its profile would count as outdated. */
+/** Gives each thread a later `updated_at` than its last moment. Otherwise its profile would count as outdated. */
 function updateThreadTimes(connection: Connection) {
   connection.exec(`
     update threads set updated_at = substr(latest, 1, 10) || 'T23:00:00.000Z'
@@ -167,7 +167,7 @@ function updateThreadTimes(connection: Connection) {
 
 /** Creates a chapter for each month that has ended before the last day. */
 function writeChapters(moments: LinkedMoment[], { seed, lastDay }: JournalSize, insert: Insert) {
-  const random = createChance(seed + 2)
+  const random = createSeededRandom(seed + 2)
   const currentMonth = lastDay.slice(0, 7)
   const months = new Set(moments.map(({ moment }) => moment.date.slice(0, 7)))
   for (const month of months) {
@@ -184,7 +184,7 @@ function writeChats(
   { seed, chats: chatCount, messages: messageCount, longestChatExchanges }: JournalSize,
   insert: Insert,
 ) {
-  const random = createChance(seed + 3)
+  const random = createSeededRandom(seed + 3)
   const moments = momentContexts.map(({ moment }) => moment)
   const exchangeCounts = splitRandomly(messageCount / 2 - longestChatExchanges, chatCount - 1, random)
   // `position` is the relative position of a chat's day in the journal. The last day has the position 1.
@@ -212,10 +212,10 @@ function createRowInserter(connection: Connection) {
   return <Table extends keyof Tables>(table: Table, row: Tables[Table]) => {
     let statement = statements.get(table)
     if (!statement) {
-      statement = connection.prepare(insertStatement(table, row))
+      statement = connection.prepare(createInsertStatement(table, row))
       statements.set(table, statement)
     }
-    statement.run(toStored(row))
+    statement.run(toStoredRow(row))
   }
 }
 

@@ -4,12 +4,12 @@ import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { CitationRegistry } from '#main/chat-tools/citation-registry.ts'
-import { citationLink } from '#shared/citation-markers.ts'
+import { createCitationLink } from '#shared/citation-markers.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import { REFLECT_MODEL_VALUES } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import type { ReflectionWorkLog } from '#shared/reflection-turn.ts'
-import type { Chance } from './chance.ts'
+import type { SeededRandom } from './random.ts'
 
 const QUESTIONS = [
   'When did this come up before: {name}?',
@@ -44,7 +44,7 @@ export function createReflection(
   entry: Pick<EntryRow, 'id' | 'entry_date'>,
   pastMoments: MomentRow[],
   { exchanges, sources }: { exchanges: number; sources: number },
-  random: Chance,
+  random: SeededRandom,
 ): { chat: ChatRow; messages: ChatMessageRow[] } {
   const model = random.pick(REFLECT_MODEL_VALUES)
   const chat_id = random.uuid()
@@ -67,7 +67,7 @@ export function createReflection(
     summary: null,
     summary_up_to_message_id: null,
     kind: 'reflection',
-    entry_id: random.happens(0.3) ? entry.id : null,
+    entry_id: random.nextBoolean(0.3) ? entry.id : null,
     created_at,
     anchor_context: null,
     persona_id: DEFAULT_REFLECTION_PERSONA_ID,
@@ -81,7 +81,7 @@ export function createReflection(
 
 type MessageContent = Pick<ChatMessageRow, 'role' | 'content' | 'citations' | 'work_log'>
 
-function createQuestion(pastMoments: MomentRow[], random: Chance): MessageContent {
+function createQuestion(pastMoments: MomentRow[], random: SeededRandom): MessageContent {
   return {
     role: 'user',
     content: insertMomentName(random.pick(QUESTIONS), pastMoments, random),
@@ -90,13 +90,13 @@ function createQuestion(pastMoments: MomentRow[], random: Chance): MessageConten
   }
 }
 
-function createReply(pastMoments: MomentRow[], sources: number, random: Chance): MessageContent {
+function createReply(pastMoments: MomentRow[], sources: number, random: SeededRandom): MessageContent {
   const registry = new CitationRegistry()
   const paragraphs = Array.from({ length: sources }, () => {
     const moment = random.pick(pastMoments)
     const citation = registry.registerMoment(moment)
     registry.addEvidence(citation, 'moment_summary', moment.summary)
-    return `On ${moment.date}, in ${citationLink(moment.name ?? '', citation.key)}: ${moment.summary}`
+    return `On ${moment.date}, in ${createCitationLink(moment.name ?? '', citation.key)}: ${moment.summary}`
   })
   const content = [random.pick(OPENINGS), ...paragraphs, random.pick(CLOSINGS)].join('\n\n')
   const workLog: ReflectionWorkLog = {
@@ -109,5 +109,5 @@ function createReply(pastMoments: MomentRow[], sources: number, random: Chance):
 }
 
 /** Replaces `{name}` by the name of a random moment. */
-const insertMomentName = (template: string, moments: MomentRow[], random: Chance) =>
+const insertMomentName = (template: string, moments: MomentRow[], random: SeededRandom) =>
   template.replace('{name}', random.pick(moments).name ?? '')

@@ -2,7 +2,7 @@ import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Application } from '#e2e/application.ts'
 import { openNewJournal, PASSWORD } from '#e2e/new-journal.ts'
-import { unwrapWithPassword } from '#main/crypto/password-wrapper.ts'
+import { unwrapDEKWithPassword } from '#main/crypto/password-wrapper.ts'
 import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { getAttachmentsDir } from '#main/paths.ts'
 import { decryptAttachmentBytes, encryptAttachmentBytes } from '#services/attachments/envelope.ts'
@@ -28,7 +28,7 @@ export async function startWithTenYearJournal(orvale: Application): Promise<void
 async function replaceJournal(home: string, password: string): Promise<void> {
   const userData = join(home, '.config/orvale-local-dev')
   const user = JSON.parse(readFileSync(join(userData, 'user-cache.json'), 'utf8'))
-  const dek = await unwrapWithPassword(password, user)
+  const dek = await unwrapDEKWithPassword(password, user)
 
   const path = join(userData, 'data/app.data')
   for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })

@@ -5,14 +5,14 @@ import { join } from 'node:path'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
 import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
-import { openCopy } from '../made-up-journal.ts'
+import { openJournalCopy } from '../test-journal-file.ts'
 import { testDatabaseKeyHex } from '../test-user.ts'
 import { createJournalFile } from './journal-file.ts'
 
 const FILE_PREFIX = 'orvale-ten-years-'
 
 /** Opens a copy of the ten-year journal in this process. Returns a function that closes and deletes the copy. */
-export const openTenYearJournal = () => openCopy(getTenYearJournalPath())
+export const openTenYearJournal = () => openJournalCopy(getTenYearJournalPath())
 
 /**
  * Returns the path of the ten-year journal, which is encrypted with the test user's key. The file is kept in the
@@ -28,7 +28,10 @@ export function getTenYearJournalPath(): string {
   return path
 }
 
-/** Frees more than 100 MB for each journal. Skips names with a dot, because another process is writing these files. */
+/**
+ * Deletes outdated journals, which take more than 100 MB each. Names with a dot are skipped, because another process is
+ * still writing these files.
+ */
 function deleteOutdatedJournals() {
   const outdated = readdirSync(tmpdir()).filter((name) => name.startsWith(FILE_PREFIX) && !name.includes('.'))
   for (const name of outdated) rmSync(join(tmpdir(), name), { force: true })

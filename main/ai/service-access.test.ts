@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAiProxy } from '#dev/ai-proxy/server.ts'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { createEmbeddings } from '#services/ai/embeddings.ts'
 import { setHasValidSession, setServiceStatus, updateAccessToken } from '../app-state/app-state.ts'
@@ -8,9 +8,9 @@ import { clearDEK } from '../crypto/unlocked-key.ts'
 import { getCurrentUserId } from '../db/connection.ts'
 import { receiveMessage } from '../ipc/messages.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
-import { aiAccessToken, mayAskAI } from './service-access.ts'
+import { getAiAccessToken, isAiAvailableForBackgroundWork } from './service-access.ts'
 
-await useTestAiWork()
+await useTestAiService()
 
 const expiredToken = `h.${btoa(JSON.stringify({ exp: 1 }))}.s`
 
@@ -18,10 +18,10 @@ test('returns the expired token while offline, and null without a session', asyn
   setHasValidSession(true, expiredToken)
   const offline = { hasInternet: false, isSupabaseAvailable: false }
   setTimeout(setServiceStatus, 100, offline) // being offline is noticed a moment later
-  expect(await aiAccessToken()).toBe(expiredToken)
-  expect(await aiAccessToken()).toBe(expiredToken)
+  expect(await getAiAccessToken()).toBe(expiredToken)
+  expect(await getAiAccessToken()).toBe(expiredToken)
   setHasValidSession(false)
-  expect(await aiAccessToken()).toBeNull()
+  expect(await getAiAccessToken()).toBeNull()
 })
 
 test('requests wait until the window has renewed an expired token, instead of pausing background work', async () => {
@@ -34,7 +34,7 @@ test('requests wait until the window has renewed an expired token, instead of pa
   setHasValidSession(true, expiredToken)
   const requestEmbedding = () =>
     analysisRequestPolicy.run(undefined, (signal) =>
-      createEmbeddings(['A walk'], { accessToken: aiAccessToken, proxyUrl: service.url, signal }),
+      createEmbeddings(['A walk'], { accessToken: getAiAccessToken, proxyUrl: service.url, signal }),
     )
   const [first, second] = [requestEmbedding(), requestEmbedding()]
   await vi.waitFor(() => expect(failRefresh).toHaveBeenCalled())
@@ -45,13 +45,17 @@ test('requests wait until the window has renewed an expired token, instead of pa
 
 test('background work may use the AI only for the open journal, while the service is reachable and nothing is paused', () => {
   const userId = getCurrentUserId()
-  expect([mayAskAI(userId), mayAskAI('another'), mayAskAI(null)]).toEqual([true, false, false])
+  expect([
+    isAiAvailableForBackgroundWork(userId),
+    isAiAvailableForBackgroundWork('another'),
+    isAiAvailableForBackgroundWork(null),
+  ]).toEqual([true, false, false])
   analysisRequestPolicy.pause('service_unavailable')
-  expect(mayAskAI(userId)).toBe(false)
+  expect(isAiAvailableForBackgroundWork(userId)).toBe(false)
   analysisRequestPolicy.resume()
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
-  expect(mayAskAI(userId)).toBe(false)
+  expect(isAiAvailableForBackgroundWork(userId)).toBe(false)
   setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
   clearDEK()
-  expect(mayAskAI(userId)).toBe(false)
+  expect(isAiAvailableForBackgroundWork(userId)).toBe(false)
 })

@@ -16,7 +16,7 @@ const RENEWAL_TIMEOUT_MS = 120_000
  * If the token has expired, this waits for a new one. Otherwise the AI service could reject the token twice, which
  * pauses all background work.
  */
-export async function aiAccessToken(): Promise<string | null> {
+export async function getAiAccessToken(): Promise<string | null> {
   const session = getSessionTokenService()
   const storedToken = session.getStoredAccessToken()
   const freshToken = await session.getFreshAccessToken()
@@ -47,11 +47,12 @@ function waitForNewToken(): Promise<string | null> {
 }
 
 /** Returns whether this user's journal is unlocked and the AI service can be reached. */
-export function canReachAI(userId: string | null): boolean {
+export function isAiAvailable(userId: string | null): boolean {
   const { appState, capabilities } = getAppState()
   const isJournalOpen = userId !== null && getActiveUserId() === userId && appState === 'APP_UNLOCKED'
   return isJournalOpen && capabilities.canUseAI
 }
 
 /** Returns whether background work of this user may use the AI service now, and store the results. */
-export const mayAskAI = (userId: string | null) => !analysisRequestPolicy.blocked && canReachAI(userId)
+export const isAiAvailableForBackgroundWork = (userId: string | null) =>
+  !analysisRequestPolicy.blocked && isAiAvailable(userId)

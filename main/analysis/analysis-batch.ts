@@ -5,7 +5,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
-import type { AnalysisCheckpoint, StagedResult } from '../db-ops/staged-analysis.ts'
+import type { AnalysisCheckpoint, StagedRelationsResult } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { AnalysisStageError, type StageName, type StageOptions } from './stages.ts'
 import { discover } from './thread-discovery.ts'
@@ -13,7 +13,7 @@ import { linkEntryToThreads } from './thread-linking.ts'
 
 export interface BatchEvents {
   /** Called when links between these entries and threads were stored. */
-  onStored(entryIds: string[], result: StagedResult): void
+  onStored(entryIds: string[], result: StagedRelationsResult): void
   /** Called when all of the entry's moments in this batch have their threads. */
   onLinked(entryId: string): void
   /** Called when an entry has failed, or when it was changed in the meantime (`AnalysisInputChangedError`). */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
 import { getCurrentUserId, lockDatabase } from '../db/connection.ts'
@@ -13,7 +13,7 @@ vi.mock('../sync/sync-manager.ts', async (original) => ({
   getSyncManager: () => ({ ...sync, ensureSyncedBeforeAnalysis: async () => sync.isReady }),
 }))
 
-const service = await useTestAiWork()
+const service = await useTestAiService()
 afterEach(async () => {
   vi.useRealTimers()
   await shutdownAnalysisManager()

@@ -4,17 +4,17 @@
  * enrich moments and match images.
  */
 
-import type { AiWorkConfig } from '#config/environment.ts'
+import type { AnalysisConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { refreshModelRegistry } from '#services/ai/model-registry.ts'
 import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { aiAccessToken, canReachAI, mayAskAI } from '../ai/service-access.ts'
+import { getAiAccessToken, isAiAvailable, isAiAvailableForBackgroundWork } from '../ai/service-access.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
 import { isDatabaseInitialized } from '../db/connection.ts'
-import { forgetAnalysisFailure } from '../db-ops/analysis-status.ts'
+import { resetFailedAnalysis } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
   type EntrySchedulingInfo,
@@ -48,12 +48,12 @@ export class AnalysisManager {
   readonly #momentEnrichmentQueue: DerivedAnalysisQueue
   readonly #imageAnalysisQueue: DerivedAnalysisQueue
 
-  constructor(config: AiWorkConfig) {
+  constructor(config: AnalysisConfig) {
     this.#momentEmbeddingQueue = new MomentEmbeddingQueue(config.tinfoilProxyUrl)
     this.#momentEnrichmentQueue = new DerivedAnalysisQueue('enrichment', config)
     this.#imageAnalysisQueue = new DerivedAnalysisQueue('image', config)
     this.#analysisQueue = new AnalysisQueue({
-      accessToken: aiAccessToken,
+      accessToken: getAiAccessToken,
       proxyUrl: config.tinfoilProxyUrl,
       mayRun: () => this.#mayRun,
       onExtracted: (entryId) => this.#momentEmbeddingQueue.schedule(entryId),
@@ -77,7 +77,7 @@ export class AnalysisManager {
   }
 
   get #mayRun(): boolean {
-    return this.#isRunning && mayAskAI(this.#userId)
+    return this.#isRunning && isAiAvailableForBackgroundWork(this.#userId)
   }
 
   getUserId(): string | null {
@@ -197,9 +197,9 @@ export class AnalysisManager {
   retryEntry(entryId: string): { success: boolean; queued: boolean; error?: string } {
     const failure = (error: string) => ({ success: false, queued: false, error })
     if (!this.#isRunning || !this.#userId) return failure('Analysis is not ready yet. Please try again.')
-    if (!canReachAI(this.#userId)) return failure(UNAVAILABLE_MESSAGE)
+    if (!isAiAvailable(this.#userId)) return failure(UNAVAILABLE_MESSAGE)
     if (!hasFailedAnalysis(entryId)) return failure('Only a failed analysis for a finished entry can be retried.')
-    forgetAnalysisFailure(entryId)
+    resetFailedAnalysis(entryId)
     this.#analysisQueue.addRetriedEntry(entryId)
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
     const phase = this.#analysisQueue.getPhase(entryId)
@@ -286,7 +286,7 @@ function hasFailedAnalysis(entryId: string): boolean {
 
 let manager: AnalysisManager | null = null
 
-export function initAnalysisManager(config: AiWorkConfig): AnalysisManager {
+export function initAnalysisManager(config: AnalysisConfig): AnalysisManager {
   void shutdownAnalysisManager()
   manager = new AnalysisManager(config)
   return manager

@@ -17,7 +17,7 @@ import { pluralize } from '#shared/pluralize.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
 import {
-  findRunningAttempt,
+  findRunningAttemptId,
   markAnalysesIdle,
   markAnalysisFailed,
   markAnalysisRunning,
@@ -25,16 +25,20 @@ import {
 import { getEntryById } from '../db-ops/entries.ts'
 import type { AnalysisEntry } from '../db-ops/entry-analysis.ts'
 import { isReservedForOtherDevice } from '../db-ops/other-device-reservations.ts'
-import { type AnalysisCheckpoint, completeWhenNothingWaits, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
+import {
+  type AnalysisCheckpoint,
+  completeAnalysisIfNoMomentWaits,
+  readAnalysisCheckpoint,
+} from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { type BatchEvents, resolveAnalysisBatch } from './analysis-batch.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { type AnalysisPhase, AnalysisPipeline, type AnalysisPipelineEntry, isPending } from './analysis-pipeline.ts'
-import { cacheCatalogTokens } from './catalog-room.ts'
 import { extractAndSaveMoments } from './moment-extraction.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
 import { ProblemEntries } from './problem-entries.ts'
 import { AnalysisStageError, formatHumanDuration, log, type StageName, type StageOptions } from './stages.ts'
+import { cacheCatalogTokens } from './thread-catalog-tokens.ts'
 import { DISCOVERY_WAIT_MS, selectDiscoveryBatch } from './thread-discovery.ts'
 import { ThreadProfileRefresher } from './thread-profile-refresher.ts'
 
@@ -286,14 +290,14 @@ export class AnalysisQueue {
     signal.throwIfAborted()
     await cacheCatalogTokens()
     signal.throwIfAborted()
-    if (isReservedForOtherDevice(entryId) || completeWhenNothingWaits(entryId)) return null
+    if (isReservedForOtherDevice(entryId) || completeAnalysisIfNoMomentWaits(entryId)) return null
     markAnalysisRunning(entryId)
     return readAnalysisCheckpoint(entryId) ?? this.#extractMoments(entryId, signal)
   }
 
   /** Returns null if the entry contains no moments, or if it was reopened, deleted or analysed by another device. */
   async #extractMoments(entryId: string, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
-    const attemptId = findRunningAttempt(entryId)
+    const attemptId = findRunningAttemptId(entryId)
     const storedEntry = getEntryById(entryId)
     if (!attemptId || !storedEntry?.content) return null
     const entry = { entryId, entryDate: storedEntry.entry_date, content: storedEntry.content, attemptId }
@@ -316,7 +320,7 @@ export class AnalysisQueue {
     return analysisRequestPolicy.run(
       signal,
       (requestSignal) => sendRequests({ accessToken, proxyUrl, signal: requestSignal }),
-      { failsAlone: isolatesFailure },
+      { isolateFailure: isolatesFailure },
     )
   }
 
@@ -379,7 +383,7 @@ export class AnalysisQueue {
       // The batch didn't include all moments of the entry. The others go into a later batch.
       entry.phase = 'ready'
       entry.checkpoint = checkpoint
-    } else if (findRunningAttempt(entry.entryId)) this.#startOver(entry)
+    } else if (findRunningAttemptId(entry.entryId)) this.#startOver(entry)
     else this.#markDone(entry)
   }
 

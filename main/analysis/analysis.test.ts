@@ -4,8 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
-import type { Kind } from '#dev/ai-proxy/kinds.ts'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import type { RequestKind } from '#dev/ai-proxy/requests.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
 import type { ChatCompletionRequest } from '#services/ai/chat-types.ts'
@@ -14,12 +14,12 @@ import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.
 import { encryptedFieldsOf } from '#workers/sync/encrypted-fields.ts'
 import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
 import { getCurrentUserId, getDatabase } from '../db/connection.ts'
-import { getImageSource } from '../db-ops/analysis-jobs.ts'
+import { getImageSource } from '../db-ops/derived-analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { notifyLocalWrite } from '../db-ops/records.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
-const service = await useTestAiWork()
+const service = await useTestAiService()
 let manager: AnalysisManager
 
 afterEach(() => shutdownAnalysisManager())
@@ -52,7 +52,7 @@ const getRequests = (kind: string, holding = '') =>
   service.log.filter((request) => request.kind === kind && JSON.stringify(request.body).includes(holding))
 
 /** Makes the service respond with text instead of JSON. Returns a function that ends this. */
-function giveUnusableAnswers(kind: Kind, holding?: string) {
+function giveUnusableAnswers(kind: RequestKind, holding?: string) {
   service.disturb({ kind, holding, content: 'I can not help with that.' })
   return () => service.reset()
 }

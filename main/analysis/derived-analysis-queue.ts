@@ -4,13 +4,14 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { AiWorkConfig } from '#config/environment.ts'
+import type { AnalysisConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { createLogger, type Logger } from '#services/logging/logger.ts'
-import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
+import { getAiAccessToken, isAiAvailableForBackgroundWork } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
+import { onDatabaseChanged } from '../db-ops/change-notices.ts'
 import {
   applyEnrichment,
   applyImageAnalysis,
@@ -19,9 +20,8 @@ import {
   findDerivedJob,
   getEnrichmentSource,
   getImageSource,
-  keepOlderResults,
-} from '../db-ops/analysis-jobs.ts'
-import { onDatabaseChanged } from '../db-ops/change-notices.ts'
+  markOlderResultsAsDone,
+} from '../db-ops/derived-analysis-jobs.ts'
 import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
@@ -63,7 +63,7 @@ function runAsBackgroundWork<Result>(
   sendRequests: (options: DerivedJobOptions) => Promise<Result>,
 ): Promise<Result> {
   return analysisRequestPolicy.run(options.signal, (signal) => sendRequests({ ...options, signal }), {
-    failsAlone: isolatesFailure,
+    isolateFailure: isolatesFailure,
   })
 }
 
@@ -81,7 +81,7 @@ export class DerivedAnalysisQueue {
   readonly #deferredUntil = new Map<string, number>()
   readonly #failingTexts = new FailingTexts()
 
-  constructor(kind: DerivedJobKind, { tinfoilProxyUrl }: AiWorkConfig) {
+  constructor(kind: DerivedJobKind, { tinfoilProxyUrl }: AnalysisConfig) {
     this.#kind = kind
     this.#proxyUrl = tinfoilProxyUrl
     this.#log = createLogger(kind === 'image' ? 'ImageAnalysis' : 'MomentEnrichment')
@@ -144,7 +144,7 @@ export class DerivedAnalysisQueue {
 
   async #runDueJobs(signal: AbortSignal): Promise<void> {
     try {
-      await keepOlderResults(this.#kind)
+      await markOlderResultsAsDone(this.#kind)
       for (let job = this.#findNextJob(signal); job; job = this.#findNextJob(signal)) {
         await this.#runJob(job, signal)
         // Let the event loop run after every job, so that many quick failures can't block the window.
@@ -171,8 +171,8 @@ export class DerivedAnalysisQueue {
 
   async #runJob(job: DerivedJob, signal: AbortSignal): Promise<void> {
     const runJob = this.#kind === 'image' ? matchAndSaveImage : enrichAndSaveMoment
-    const isolatesFailure = this.#failingTexts.failsAlone(getJobKey(job))
-    const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
+    const isolatesFailure = this.#failingTexts.getFailureIsolation(getJobKey(job))
+    const options = { accessToken: getAiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
       const result = await runJob(job.id, { ...options, isolatesFailure })
       if (result === 'stored') this.#deferredUntil.delete(getJobKey(job))
@@ -194,7 +194,7 @@ export class DerivedAnalysisQueue {
   #deferFailedJob(job: DerivedJob, error: unknown) {
     // `waitMs` is infinite if the model's response can't be used. The job then waits until its source changes or the
     // program restarts.
-    const waitMs = this.#failingTexts.waitAfter(error, getJobKey(job))
+    const waitMs = this.#failingTexts.recordFailure(error, getJobKey(job))
     this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
     if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)
     this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
@@ -209,7 +209,7 @@ export class DerivedAnalysisQueue {
   }
 
   #canRun(): boolean {
-    return this.#isStarted && mayAskAI(this.#userId)
+    return this.#isStarted && isAiAvailableForBackgroundWork(this.#userId)
   }
 }
 

@@ -5,7 +5,7 @@ import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
-import type { ImageMatch, ImageSource } from '../db-ops/analysis-jobs.ts'
+import type { ImageMatch, ImageSource } from '../db-ops/derived-analysis-jobs.ts'
 import type { DerivedJobOptions } from './moment-enrichment.ts'
 
 const imageSchema = z.strictObject({ moment_key: z.string().nullable(), thread_keys: z.array(z.string()) })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
@@ -9,7 +9,7 @@ import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 
 const ONLINE = { hasInternet: true, isSupabaseAvailable: true }
 
-const service = await useTestAiWork()
+const service = await useTestAiService()
 let queue: MomentEmbeddingQueue
 let entry_id: string
 

@@ -9,16 +9,16 @@ import {
 import { AiTextFailedError } from '#services/ai/errors.ts'
 import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
+import { getAiAccessToken, isAiAvailableForBackgroundWork } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
 import {
-  type EmbeddedText,
   ensureMissingMomentEmbeddings,
-  getTextsToEmbed,
-  listMomentsToEmbed,
+  getMomentTextsToEmbed,
+  listMomentIdsToEmbed,
+  type MomentTextToEmbed,
   markMomentEmbeddingReady,
 } from '../db-ops/moment-embeddings.ts'
-import { nextWriteTime, notifyHiddenWrite } from '../db-ops/records.ts'
+import { nextWriteTime, notifySyncOfWrite } from '../db-ops/records.ts'
 import { onSyncCompleted } from '../sync/sync-manager.ts'
 
 const log = createLogger('MomentEmbeddings')
@@ -83,7 +83,7 @@ export class MomentEmbeddingQueue {
   }
 
   canRun(): boolean {
-    return mayAskAI(this.#userId)
+    return isAiAvailableForBackgroundWork(this.#userId)
   }
 
   async #runOnce(entryId?: string) {
@@ -98,8 +98,8 @@ export class MomentEmbeddingQueue {
     this.#isScheduled = false
     try {
       const addedRowCount = await ensureMissingMomentEmbeddings(run.signal)
-      if (addedRowCount > 0) notifyHiddenWrite('moment embeddings')
-      const momentIds = await listMomentsToEmbed(run.signal, entryId)
+      if (addedRowCount > 0) notifySyncOfWrite('moment embeddings')
+      const momentIds = await listMomentIdsToEmbed(run.signal, entryId)
       await this.#embedInBatches(momentIds, run.signal)
     } catch (error) {
       // A change of `analysisRequestPolicy` aborts this run and schedules the next one, so there is nothing to report.
@@ -114,8 +114,8 @@ export class MomentEmbeddingQueue {
 
   async #embedInBatches(momentIds: string[], signal: AbortSignal) {
     for (let start = 0; start < momentIds.length; start += MOMENT_EMBEDDING_BATCH_SIZE) {
-      const moments = getTextsToEmbed(momentIds.slice(start, start + MOMENT_EMBEDDING_BATCH_SIZE))
-      const dueMoments = moments.filter(({ id }) => !this.#failingTexts.isWaiting(id))
+      const moments = getMomentTextsToEmbed(momentIds.slice(start, start + MOMENT_EMBEDDING_BATCH_SIZE))
+      const dueMoments = moments.filter(({ id }) => !this.#failingTexts.isPostponed(id))
       await this.#embedBatch(dueMoments, signal)
       await nextTurn()
       signal.throwIfAborted()
@@ -123,7 +123,7 @@ export class MomentEmbeddingQueue {
   }
 
   /** Embeds several moments in one request. If the service fails, each moment gets its own request. */
-  async #embedBatch(moments: EmbeddedText[], signal: AbortSignal): Promise<void> {
+  async #embedBatch(moments: MomentTextToEmbed[], signal: AbortSignal): Promise<void> {
     const [firstMoment, ...otherMoments] = moments
     if (!firstMoment) return
     try {
@@ -134,24 +134,24 @@ export class MomentEmbeddingQueue {
       signal.throwIfAborted()
       if (!(error instanceof AiTextFailedError)) throw error
       if (otherMoments.length > 0) for (const moment of moments) await this.#embedBatch([moment], signal)
-      else this.#failingTexts.waitAfter(error, firstMoment.id)
+      else this.#failingTexts.recordFailure(error, firstMoment.id)
     }
   }
 
-  #requestVectors(moments: EmbeddedText[], signal: AbortSignal): Promise<number[][]> {
+  #requestVectors(moments: MomentTextToEmbed[], signal: AbortSignal): Promise<number[][]> {
     const texts = moments.map(({ name, summary }) => formatMomentEmbeddingDocument(name, summary))
-    const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl }
-    const isolatesFailure = this.#failingTexts.failsAlone(...moments.map(({ id }) => id))
+    const options = { accessToken: getAiAccessToken, proxyUrl: this.#proxyUrl }
+    const isolatesFailure = this.#failingTexts.getFailureIsolation(...moments.map(({ id }) => id))
     return analysisRequestPolicy.run(
       signal,
       (requestSignal) => createEmbeddings(texts, { ...options, signal: requestSignal }),
-      { failsAlone: isolatesFailure },
+      { isolateFailure: isolatesFailure },
     )
   }
 }
 
-function saveVectors(moments: EmbeddedText[], vectors: number[][]): void {
+function saveVectors(moments: MomentTextToEmbed[], vectors: number[][]): void {
   const now = nextWriteTime()
   for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
-  notifyHiddenWrite('moment embeddings')
+  notifySyncOfWrite('moment embeddings')
 }

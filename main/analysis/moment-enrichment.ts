@@ -12,7 +12,7 @@ import { constrainEnrichmentAnchors, enrichmentAnchorCandidates } from '#shared/
 import { GO_EMOTIONS, RELATION_TAGS } from '#shared/memory-vocabulary.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import { undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
-import type { Enrichment, EnrichmentSource, RelationAssessment } from '../db-ops/analysis-jobs.ts'
+import type { Enrichment, EnrichmentSource, RelationAssessment } from '../db-ops/derived-analysis-jobs.ts'
 import {
   createRelationQuestions,
   MAX_RELATION_SIGNIFICANCE_SCORE,

@@ -5,8 +5,8 @@
  */
 
 import type { Nodes, RootContent } from 'mdast'
-import { removeEscapes } from '#shared/markdown/escapes.ts'
-import { readMarkdown } from '#shared/markdown/read-markdown.ts'
+import { removeMarkdownEscapes } from '#shared/markdown/escapes.ts'
+import { parseMarkdown } from '#shared/markdown/parse-markdown.ts'
 import { splitSentences } from '#shared/sentences.ts'
 
 /** A part of the text. `end` is the offset after its last character. */
@@ -70,7 +70,7 @@ export function prepareMomentSource(markdown: string): MomentSource {
 }
 
 function toNumberedLine(markdown: string, { id, start, end }: Unit, previousUnit: Unit | undefined): string {
-  const line = JSON.stringify({ id, text: removeEscapes(markdown.slice(start, end)) })
+  const line = JSON.stringify({ id, text: removeMarkdownEscapes(markdown.slice(start, end)) })
   if (!previousUnit) return line
   const textBetween = markdown.slice(previousUnit.end, start).replace(/\r\n?/g, '\n')
   const hasEmptyLine = /\n[ \t]*\n/.test(textBetween)
@@ -148,7 +148,7 @@ interface ParsedEntry {
 function parseEntry(markdown: string): ParsedEntry {
   const styles: StyleSpan[] = []
   const spans: Span[] = []
-  for (const block of readMarkdown(markdown).children) {
+  for (const block of parseMarkdown(markdown).children) {
     const inline = findInlineSpans(markdown, block)
     styles.push(...inline.styles)
     if (block.type === 'list') spans.push(...block.children.map((item) => extendToLineStart(markdown, getSpan(item))))

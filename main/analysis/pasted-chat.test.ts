@@ -4,16 +4,16 @@
  */
 
 import { beforeEach, expect, test } from 'vitest'
-import type { DecisionsBody } from '#dev/ai-proxy/kinds.ts'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import type { DecisionsBody } from '#dev/ai-proxy/requests.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { addRow } from '#dev/test-journal.ts'
-import { getEnrichmentSource } from '../db-ops/analysis-jobs.ts'
+import { getEnrichmentSource } from '../db-ops/derived-analysis-jobs.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { enrichMoment } from './moment-enrichment.ts'
 import { matchExistingThreads } from './thread-linking.ts'
 import { refreshThreadProfiles } from './thread-profile-updates.ts'
 
-const service = await useTestAiWork()
+const service = await useTestAiService()
 const options = { accessToken: 'token', proxyUrl: service.url, signal: new AbortController().signal, timeout: 60_000 }
 const getRequestBodies = (kind: string) =>
   service.log.filter((request) => request.kind === kind).map(({ body }) => body)

@@ -11,14 +11,14 @@ import type { HistoricalRelation } from '#services/analysis/prepared-materializa
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import {
   type AnalysisCheckpoint,
-  isWaiting,
+  isWaitingForThreads,
   type StagedMoment,
-  type StagedResult,
+  type StagedRelationsResult,
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
-import { outlineCatalog } from './catalog-room.ts'
 import { log, logStageCompleted, type StageOptions } from './stages.ts'
+import { shortenCatalog } from './thread-catalog-tokens.ts'
 import {
   createOpeningMessages,
   type InspectedMoments,
@@ -51,7 +51,7 @@ export function selectDiscoveryBatch(
   let isFull = false
   for (const entry of ready) {
     const moments: StagedMoment[] = []
-    for (const moment of entry.moments.filter(isWaiting)) {
+    for (const moment of entry.moments.filter(isWaitingForThreads)) {
       const hasSpace = tryToAddMoment(entry, moment) && momentCount < MAX_DISCOVERY_MOMENTS
       isFull = !hasSpace && momentCount > 0
       if (isFull) break
@@ -74,7 +74,7 @@ let emptyRequestTokens: number | undefined
  * moments are too long for one request.
  */
 function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
-  const { threads, tokens: catalogTokens } = outlineCatalog(catalog)
+  const { threads, tokens: catalogTokens } = shortenCatalog(catalog)
   const tools = investigationTools()
   const longestRequest = { messages: createOpeningMessages(momentsFor(entries), threads), tools }
   // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
@@ -114,7 +114,7 @@ export async function discover(
   entries: AnalysisCheckpoint[],
   catalog: CatalogThread[],
   options: StageOptions,
-): Promise<StagedResult> {
+): Promise<StagedRelationsResult> {
   const startedAt = Date.now()
   const isCompact = entries.length === 1 && !fitsIntoRequest(entries, catalog)
   const moments = momentsFor(entries).map((moment) => (isCompact ? { ...moment, description: '' } : moment))
@@ -151,7 +151,7 @@ async function investigateOrSkip(
   options: StageOptions & { isCompact: boolean },
 ): Promise<{ plan: ThreadPlan; inspected: InspectedMoments }> {
   try {
-    return await investigateThreads(moments, outlineCatalog(catalog).threads, options)
+    return await investigateThreads(moments, shortenCatalog(catalog).threads, options)
   } catch (error) {
     options.signal.throwIfAborted() // after an outage of the service, the signal is aborted
     if (error instanceof AiTextFailedError) throw error

@@ -13,12 +13,16 @@ import { MODEL_FOR } from '#shared/models.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { getCuratorMemoryTools } from '../chat-tools/definitions.ts'
-import { INVALID_ARGUMENTS, runTool } from '../chat-tools/run-tool.ts'
+import { INVALID_ARGUMENTS_PREFIX, runTool } from '../chat-tools/run-tool.ts'
 import { prepareMomentSearch } from '../chat-tools/search-moments.ts'
-import { type FinishedMoment, findMomentOfFinishedEntry, hasMomentsBesides } from '../db-ops/analysis-threads.ts'
+import {
+  findMomentOfFinishedEntry,
+  hasMomentsOfOtherEntries,
+  type MomentOfFinishedEntry,
+} from '../db-ops/analysis-threads.ts'
 import type { CatalogThread } from '../db-ops/thread-catalog.ts'
-import type { OutlinedThread } from './catalog-room.ts'
 import { STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
+import type { OutlinedThread } from './thread-catalog-tokens.ts'
 
 /** A moment of the batch, as the model gets it. */
 export interface InvestigatedMoment {
@@ -45,7 +49,7 @@ const planSchema = z.strictObject({
 export type ThreadPlan = z.infer<typeof planSchema>
 
 /** Stored moments that the model has read with a tool, as they were at that time. */
-export type InspectedMoments = Map<string, FinishedMoment>
+export type InspectedMoments = Map<string, MomentOfFinishedEntry>
 
 /** How often the model is asked at most. The last time, it can only submit a plan. */
 const MAX_ROUNDS = 16
@@ -96,7 +100,7 @@ export async function investigateThreads(
   { isCompact, ...options }: StageOptions & { isCompact: boolean },
 ): Promise<{ plan: ThreadPlan; inspected: InspectedMoments }> {
   const batchEntryIds = new Set(moments.map((moment) => moment.entry_id))
-  const hasHistory = hasMomentsBesides([...batchEntryIds])
+  const hasHistory = hasMomentsOfOtherEntries([...batchEntryIds])
   const tools = selectTools({ hasHistory, isCompact })
   const messages = createOpeningMessages(moments, existingThreads)
   if (hasHistory) prepareMomentSearch()
@@ -192,13 +196,13 @@ async function runResearchTool(call: ChatToolCall, { accessToken, proxyUrl, sign
   const context = { accessToken, proxyUrl, signal, timeout: STAGE_TIMEOUT_MS }
   const result = await runTool(call, undefined, { ...context, strictRetrieval: true, retrievalProfile: 'curator' })
   const { error } = JSON.parse(result)
-  if (typeof error === 'string' && !error.startsWith(INVALID_ARGUMENTS)) {
+  if (typeof error === 'string' && !error.startsWith(INVALID_ARGUMENTS_PREFIX)) {
     throw new Error('Investigation retrieval failed')
   }
   return result
 }
 
-function findInspectedMoment({ function: { name } }: ChatToolCall, result: string): FinishedMoment | null {
+function findInspectedMoment({ function: { name } }: ChatToolCall, result: string): MomentOfFinishedEntry | null {
   if (name !== 'get_moment') return null
   const { id, content } = JSON.parse(result)
   return typeof id === 'string' && typeof content === 'string' ? findMomentOfFinishedEntry(id) : null
@@ -257,7 +261,7 @@ export function isPlanCurrent(
   return referencedIds.every((id) => isSameMoment(context.inspected.get(id), findMomentOfFinishedEntry(id)))
 }
 
-function isSameMoment(before: FinishedMoment | undefined, now: FinishedMoment | null): boolean {
+function isSameMoment(before: MomentOfFinishedEntry | undefined, now: MomentOfFinishedEntry | null): boolean {
   return (
     before?.name === now?.name &&
     before?.summary === now?.summary &&

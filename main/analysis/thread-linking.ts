@@ -10,17 +10,17 @@ import { countTextTokens, truncateTextTokens } from '#services/ai/token-count.ts
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
-import { getThreadIdsWhere } from '../db-ops/relations.ts'
+import { getLinkedThreadIds } from '../db-ops/relations.ts'
 import {
   type AnalysisCheckpoint,
   readAnalysisCheckpoint,
   type StagedMoment,
-  type StagedResult,
+  type StagedRelationsResult,
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
-import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
-import { countThreadTokens, isCatalogWithinBytes } from './catalog-room.ts'
+import { type CatalogThread, getAnalysisThreadContext, serializeThreadIdentities } from '../db-ops/thread-catalog.ts'
 import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
+import { countThreadTokens, isCatalogWithinBytes } from './thread-catalog-tokens.ts'
 
 /**
  * Links the moments of an entry to threads. Calls `onStored` after each moment, so the links of the first moments are
@@ -29,7 +29,7 @@ import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOpti
 export async function linkEntryToThreads(
   entry: AnalysisCheckpoint,
   options: StageOptions,
-  onStored: (result: StagedResult) => void,
+  onStored: (result: StagedRelationsResult) => void,
 ): Promise<void> {
   for (const { id } of entry.moments) {
     await nextTurn() // let the event loop run, because the previous links have just been stored
@@ -47,10 +47,10 @@ async function linkMomentToThreads(
   moment: StagedMoment,
   checkpoint: AnalysisCheckpoint,
   options: StageOptions,
-): Promise<StagedResult> {
+): Promise<StagedRelationsResult> {
   const catalog = getAnalysisThreadContext()
-  const identitiesBefore = getThreadIdentities()
-  const linkedThreadIds = new Set(getThreadIdsWhere('moment_id', moment.id))
+  const identitiesBefore = serializeThreadIdentities()
+  const linkedThreadIds = new Set(getLinkedThreadIds('moment_id', moment.id))
   const candidates = catalog.filter((thread) => !linkedThreadIds.has(thread.id))
   const matchedIds = await matchExistingThreads(moment, candidates, options)
   await nextTurn()
@@ -58,7 +58,7 @@ async function linkMomentToThreads(
   return saveStagedRelations({
     entries: [{ ...checkpoint, moments: [moment] }],
     links: matchedIds.map((threadRef) => ({ momentId: moment.id, threadRef, anchorText: null })),
-    inputsAreCurrent: () => getThreadIdentities() === identitiesBefore,
+    inputsAreCurrent: () => serializeThreadIdentities() === identitiesBefore,
   })
 }
 

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isUnusableAnswer } from '#services/ai/errors.ts'
+import { isTextSpecificError } from '#services/ai/errors.ts'
 import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
@@ -16,7 +16,7 @@ import { type ThreadUpdateBatchResult, ThreadUpdateBatchResultSchema } from '#se
 import { MODEL_FOR } from '#shared/models.ts'
 import { settleWithConcurrency } from '../ai/settle-with-concurrency.ts'
 import {
-  findDueThreadProfiles,
+  findThreadIdsWithDueProfile,
   postponeThreadProfile,
   readMomentText,
   readThreadProfileSource,
@@ -49,7 +49,7 @@ export async function refreshThreadProfiles(
   newMomentIdsByThread: Map<string, Set<string>>,
   options: StageOptions,
 ): Promise<{ count: number; outdatedIds: string[] }> {
-  const dueThreadIds = [...new Set([...newMomentIdsByThread.keys(), ...findDueThreadProfiles()])]
+  const dueThreadIds = [...new Set([...newMomentIdsByThread.keys(), ...findThreadIdsWithDueProfile()])]
   const batches = splitIntoBatches(dueThreadIds)
   const outdatedIds: string[] = []
   const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
@@ -169,7 +169,7 @@ async function generateProfiles(sources: ThreadProfileSource[], options: StageOp
     return await requestProfiles(sources, options)
   } catch (error) {
     options.signal.throwIfAborted()
-    if (!isUnusableAnswer(error)) throw error
+    if (!isTextSpecificError(error)) throw error
     const [firstSource, ...otherSources] = sources
     if (firstSource && otherSources.length === 0) {
       postponeProfile(firstSource, error)
@@ -183,7 +183,7 @@ async function generateProfiles(sources: ThreadProfileSource[], options: StageOp
 
 function postponeProfile(source: ThreadProfileSource, error: unknown): void {
   log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
-  const waitMs = failingTexts.waitAfter(error, getSourceKey(source))
+  const waitMs = failingTexts.recordFailure(error, getSourceKey(source))
   if (waitMs > 0) postponeThreadProfile(source, waitMs)
 }
 
@@ -203,8 +203,8 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
   const validate = (response: ThreadUpdateBatchResult) => void toNewProfiles(sources, response)
   const sendRequest = (signal: AbortSignal) =>
     generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, validate)
-  const isolatesFailure = failingTexts.failsAlone(...sources.map(getSourceKey))
-  const response = await analysisRequestPolicy.run(options.signal, sendRequest, { failsAlone: isolatesFailure })
+  const isolatesFailure = failingTexts.getFailureIsolation(...sources.map(getSourceKey))
+  const response = await analysisRequestPolicy.run(options.signal, sendRequest, { isolateFailure: isolatesFailure })
   return toNewProfiles(sources, response)
 }
 

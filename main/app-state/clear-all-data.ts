@@ -2,7 +2,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { clearAllAppData } from '../caches/user-cache.ts'
 import { clearDEK } from '../crypto/unlocked-key.ts'
 import { closeDatabase } from '../db/connection.ts'
-import { runEach } from '../shutdown/run-each.ts'
+import { runCleanupSteps } from '../shutdown/run-cleanup-steps.ts'
 import { stopBackgroundWork } from '../shutdown/stop-background-work.ts'
 import { recomputeAppState } from './app-state.ts'
 
@@ -14,7 +14,7 @@ const log = createLogger('AppStateIPC')
  */
 export async function clearAllData(): Promise<void> {
   log.info('Clearing all app data')
-  await runEach(log, 'Error while clearing all app data', [stopBackgroundWork, clearDEK, closeDatabase])
+  await runCleanupSteps(log, 'Error while clearing all app data', [stopBackgroundWork, clearDEK, closeDatabase])
   try {
     clearAllAppData()
   } finally {

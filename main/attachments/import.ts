@@ -13,7 +13,7 @@ import {
   type ImportImageAttachmentInput,
   isSupportedImageMimeType,
   MAX_ATTACHMENT_SOURCE_BYTES,
-  UNSUPPORTED_IMAGE,
+  UNSUPPORTED_IMAGE_MESSAGE,
 } from '#shared/attachments.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
@@ -92,7 +92,7 @@ function requireActiveUserId(): string {
 }
 
 function validateInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAttachmentInput) {
-  if (!isSupportedImageMimeType(declaredMimeType)) throw new Error(UNSUPPORTED_IMAGE)
+  if (!isSupportedImageMimeType(declaredMimeType)) throw new Error(UNSUPPORTED_IMAGE_MESSAGE)
   if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('The selected image is empty')
   if (bytes.length > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The selected image is larger than 25 MB')
   if (!entryId || !blockId) throw new Error('An entry and image block are required')

@@ -12,7 +12,7 @@ import { getAttachmentPath } from '../paths.ts'
 export async function readImageAttachment(attachmentId: string): Promise<ImageAttachmentReadResult> {
   const metadata = getImageMetadata(attachmentId)
   if (!metadata) return { status: 'missing' }
-  const bytes = await openImageFile(attachmentId, metadata)
+  const bytes = await decryptImageFile(attachmentId, metadata)
   return bytes ? { status: 'available', bytes, mimeType: metadata.mimeType } : { status: 'missing' }
 }
 
@@ -34,7 +34,7 @@ export function getImageMetadata(attachmentId: string): AttachmentMetadata | nul
  * Returns a decrypted image, or null if its file isn't on this device. Doesn't read the image's row, which may have
  * been deleted since the caller read the metadata.
  */
-export async function openImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
+export async function decryptImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
   try {
     const envelope = await readAttachmentEnvelope(getAttachmentPath(attachmentId))
     return envelope && decryptEnvelope(envelope, metadata)

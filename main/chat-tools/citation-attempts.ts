@@ -6,8 +6,8 @@ import {
   LEGACY_CITATION_MARKER_PATTERN,
   LEGACY_MULTI_CITATION_ANCHOR_PATTERN,
   LEGACY_MULTI_CITATION_MARKER_PATTERN,
+  LINK_START_PATTERN,
   MULTI_CITATION_LINK_PATTERN,
-  OPEN_BRACKET,
 } from '#shared/citation-markers.ts'
 import { MAX_CITATION_ANCHOR_LENGTH, type ReflectionCitation } from '#shared/citations.ts'
 
@@ -21,7 +21,7 @@ export interface CitationAttemptReport {
 }
 
 /** Matches everything that looks like a citation link, even if the closing bracket is missing. */
-const LINK_ATTEMPT = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
+const LINK_ATTEMPT = new RegExp(String.raw`${LINK_START_PATTERN}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
 /** Matches everything that looks like a citation in the older form, `[[S3|the lake]]`. */
 const LEGACY_ATTEMPT = /\[\[S.*?(?:\]\]|$)/g
 const LINK_WITHOUT_ANCHOR = /^\[\]\(citation:S\d+\)$/

@@ -1,7 +1,7 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import {
-  citationLink,
+  createCitationLink,
   filterCitationsForContent,
   getCitationAnchorMarkers,
   getCitationMarkerKeys,
@@ -76,7 +76,7 @@ export class CitationRegistry {
       const start = findFirstPlainName(linkedText, name)
       if (start === null) continue
       const end = start + name.length
-      linkedText = linkedText.slice(0, start) + citationLink(name, key) + linkedText.slice(end)
+      linkedText = linkedText.slice(0, start) + createCitationLink(name, key) + linkedText.slice(end)
     }
     return linkedText
   }

@@ -1,10 +1,10 @@
 /** Finds a name in a Markdown text where it is a separate word, outside of code, links and citations. */
 
-import { OPEN_BRACKET } from '#shared/citation-markers.ts'
+import { LINK_START_PATTERN } from '#shared/citation-markers.ts'
 import type { TextRange } from '#shared/highlight.ts'
 
 /** Inline Markdown links, which include citations. */
-const LINK = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]+\]\([^)]+\)`, 'g')
+const LINK = new RegExp(String.raw`${LINK_START_PATTERN}[^\]\r\n]+\]\([^)]+\)`, 'g')
 const CODE_BLOCK = /```[\s\S]*?```/g
 const INLINE_CODE = /`[^`\r\n]*`/g
 const LEGACY_CITATION = /\[\[S\d.*?\]\]/g

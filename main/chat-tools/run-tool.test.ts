@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
-import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
+import { embedText } from '#dev/ai-proxy/answers/embeddings.ts'
 import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
@@ -63,7 +63,7 @@ describe('returns an error message for an invalid call', () => {
 
 const addMoment = (moment: Parameters<typeof addRow<'moments'>>[1]) => {
   const id = addRow('moments', moment)
-  const vector = encodeFloat32Vector(vectorOf(formatMomentEmbeddingDocument(moment.name ?? '', moment.summary ?? '')))
+  const vector = encodeFloat32Vector(embedText(formatMomentEmbeddingDocument(moment.name ?? '', moment.summary ?? '')))
   addRow('moment_embeddings', { moment_id: id, ...CURRENT_EMBEDDING, status: 'ready', vector })
   return id
 }

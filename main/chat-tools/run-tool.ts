@@ -3,7 +3,7 @@ import type { AccessToken } from '#services/ai/chat-types.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { AiTextFailedError, isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { ToolArgumentError } from './arguments.ts'
 import { CitationRegistry } from './citation-registry.ts'
 import type { JournalToolName } from './definitions.ts'
@@ -59,7 +59,7 @@ const TOOLS: Record<JournalToolName, Tool> = {
 }
 
 /** Error results begin with this text if the model can correct its call and try again. */
-export const INVALID_ARGUMENTS = 'Invalid arguments: '
+export const INVALID_ARGUMENTS_PREFIX = 'Invalid arguments: '
 
 /**
  * Runs the tool that a model has called. Returns the text that the model receives as the result.
@@ -85,11 +85,11 @@ export async function runTool(
   } catch (error) {
     if (isAiBatchBlockingError(error) || error instanceof AiTextFailedError) throw error
     const argumentIssues = describeArgumentIssues(error)
-    if (argumentIssues !== null) return errorResult(INVALID_ARGUMENTS + argumentIssues)
+    if (argumentIssues !== null) return errorResult(INVALID_ARGUMENTS_PREFIX + argumentIssues)
     const durationMs = Math.round(performance.now() - startedAt)
     const details = { tool: name, durationMs, ...getAiErrorDiagnostics(error) }
     log.warn('AI memory tool failed; the model will receive an error result', details)
-    return errorResult(`Tool failed: ${errorText(error, 'unknown error')}`)
+    return errorResult(`Tool failed: ${getErrorMessage(error, 'unknown error')}`)
   }
 }
 
@@ -101,7 +101,7 @@ function parseArgs(json: string | null | undefined): { value: object } | { error
     const isObject = typeof value === 'object' && value !== null && !Array.isArray(value)
     return isObject ? { value } : { error: 'arguments must be a JSON object' }
   } catch (error) {
-    return { error: `invalid JSON: ${errorText(error)}` }
+    return { error: `invalid JSON: ${getErrorMessage(error)}` }
   }
 }
 

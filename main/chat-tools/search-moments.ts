@@ -6,11 +6,11 @@ import type { DayKey } from '#shared/day-key.ts'
 import {
   type FoundMoment,
   fuseMomentRankings,
-  getSearchedMoments,
+  getMomentsByRowIds,
+  getMomentsInScope,
   type MomentRanking,
   rankMomentsByEmbedding,
   rankMomentsByFts,
-  readMoments,
 } from '../db-ops/moment-ranking.ts'
 import { getMomentSearchScopeCoverage, type MomentSearchScope } from '../db-ops/moment-search.ts'
 import { loadMomentVectors } from '../db-ops/moment-vectors.ts'
@@ -62,7 +62,7 @@ export async function searchMomentsByQuery(
   // next one, between the slow steps, is long enough.
   await yieldToEventLoop()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
-  const moments = getSearchedMoments(scope)
+  const moments = getMomentsInScope(scope)
   await yieldToEventLoop()
   const byMeaning = queryVector
     ? await trySearchMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments), context)
@@ -76,7 +76,7 @@ export async function searchMomentsByQuery(
   const pageRowIds = Array.from(ranking.slice(offset, offset + limit), (place) => moments.rowIds[place] as number)
   return {
     retrieval,
-    moments: readMoments(pageRowIds),
+    moments: getMomentsByRowIds(pageRowIds),
     candidateCount: ranking.length,
     scopeCount: totalCount,
     embeddingSearchableCount: byMeaning?.length ?? 0,

@@ -5,7 +5,7 @@ import { getMessage } from '../db-ops/chat-messages.ts'
 import { getChatById } from '../db-ops/chats.ts'
 import { resolveReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { getRewind } from '../db-ops/reflection-rewind.ts'
-import { requireActiveUser } from '../ipc/requests.ts'
+import { requireActiveUserId } from '../ipc/requests.ts'
 import type { ReplyRequest } from './reply.ts'
 import { resolveReflectionContext } from './selected-context.ts'
 
@@ -35,7 +35,7 @@ export function prepareReply(request: ReflectionTurnRequest): PreparedReply {
 }
 
 function requireChatAndUserMessage({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
-  requireActiveUser()
+  requireActiveUserId()
   if (hasSessionEnded()) throw new Error('No active session')
   const chat = getChatById(reflectionId)
   if (!chat) throw new Error('Chat not found')

@@ -49,7 +49,7 @@ export async function resolveReflectionContext(
       throw new Error(`A message can include up to ${MAX_REFLECTION_CONTEXT_SOURCES} sources.`)
     }
     const number = numbers.size + 1
-    const record = isExchangeOf(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
+    const record = isLinkToReflection(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
     if (!record) throw new Error('A selected source is unavailable. Rewind the message to remove or replace it.')
     numbers.set(href, number)
     sources.push({ number, ...source, ...record })
@@ -59,7 +59,7 @@ export async function resolveReflectionContext(
   return `${message}\n\nSelected journal context (JSON):\n${JSON.stringify(sources)}`
 }
 
-export const isExchangeOf = (source: ReflectionContextLink, reflectionId: string | undefined) =>
+export const isLinkToReflection = (source: ReflectionContextLink, reflectionId: string | undefined) =>
   source.kind === 'reflection' && source.id === reflectionId
 
 /** Returns null if the record was deleted. With a `registry`, the record gets a citation key. */

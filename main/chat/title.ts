@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { cutText } from '#shared/cut-text.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { getReflectionTitleModel } from '#shared/models.ts'
-import { beginningToPlainText } from '#shared/moment-markdown.ts'
+import { markdownToPreviewText } from '#shared/moment-markdown.ts'
 import { nameUnnamedChat } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
 
@@ -55,7 +55,7 @@ const fallbackReflectionTitle = (source: string) => truncateReflectionTitle(sour
  */
 function reflectionTitleSource(prompt: string): string {
   const focusedText = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
-  return beginningToPlainText(focusedText?.trim() ? focusedText : prompt)
+  return markdownToPreviewText(focusedText?.trim() ? focusedText : prompt)
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {

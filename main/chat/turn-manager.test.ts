@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import type { ChatBody } from '#dev/ai-proxy/kinds.ts'
+import type { ChatBody } from '#dev/ai-proxy/requests.ts'
 import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'

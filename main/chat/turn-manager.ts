@@ -9,18 +9,18 @@ import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { ReflectionContextLimitError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { citationContentToPlainText, stripUnresolvedCitationMarkers } from '#shared/citation-markers.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type {
   PersistedAssistantMessage,
   ReflectionTurnError,
   ReflectionTurnRequest,
   ReflectionTurnSnapshot,
 } from '#shared/reflection-turn.ts'
-import { aiAccessToken } from '../ai/service-access.ts'
+import { getAiAccessToken } from '../ai/service-access.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { markReflectionAnswerUnseen } from '../db-ops/reflection-attention.ts'
 import { notifyWindows } from '../ipc/notices.ts'
-import { requireActiveUser } from '../ipc/requests.ts'
+import { requireActiveUserId } from '../ipc/requests.ts'
 import { type PreparedReply, prepareReply } from './prepare-reply.ts'
 import { type Reply, type ReplyRequest, runChatTurn } from './reply.ts'
 import { storeAnswer } from './store-answer.ts'
@@ -69,7 +69,7 @@ export class ReflectionTurnManager {
     const { reflectionId } = request
     const currentTurn = this.#turns.get(reflectionId)
     if (currentTurn && isRunning(currentTurn)) {
-      requireActiveUser()
+      requireActiveUserId()
       return currentTurn.state
     }
     this.clearTerminalTurn(reflectionId)
@@ -182,7 +182,7 @@ export class ReflectionTurnManager {
     const turnError: ReflectionTurnError = {
       kind: 'generic',
       code: error instanceof ReflectionContextLimitError ? 'context_too_large' : 'stream_failed',
-      message: errorText(error, 'Streaming failed'),
+      message: getErrorMessage(error, 'Streaming failed'),
       userMessageId: triggerUserMessageId,
     }
     log.error('Reflection turn failed', { streamId, reflectionId, code: turnError.code, ...errorLogDetails(error) })
@@ -255,7 +255,7 @@ function createTurn(request: ReflectionTurnRequest, { prompt, ...settings }: Pre
     state: createFirstState(request, settings),
     request: {
       ...settings,
-      accessToken: aiAccessToken, // a function, because a token can expire during a long reply
+      accessToken: getAiAccessToken, // a function, because a token can expire during a long reply
       proxyUrl,
       signal: controller.signal,
     },

@@ -5,7 +5,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { requireAccessToken, requireFreshAccessToken } from './checkpoints.ts'
+import { requireAccessToken, requireFreshAccessToken } from './key-request-checks.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 
 const log = createLogger('CryptoIPC')

@@ -12,10 +12,10 @@ import {
   assertRemoteCryptoV2,
   type BackendClient,
   createBackendClient,
-  requestFailure,
+  toRequestError,
 } from '#services/backend/client.ts'
 import { hasWrappedKeyFormat } from '#services/crypto/envelope.ts'
-import { KeyRequestRefused } from './checkpoints.ts'
+import { KeyRequestRefused } from './key-request-checks.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 
@@ -56,7 +56,7 @@ export async function fetchUserKeysFromSupabase(userId: string, accessToken: str
     .eq('user_id', userId)
     .retry(false)
     .maybeSingle()
-  if (error) throw requestFailure({ error, status })
+  if (error) throw toRequestError({ error, status })
   if (!data) return null
   const row = userKeysRecord.safeParse(data)
   // Reject damaged keys. They would replace the ones in the cache, which may be the last that unlock the journal.
@@ -73,7 +73,7 @@ export async function insertUserKeysToSupabase(
   const client = await createUserClientForWriting(accessToken)
   const { error, status } = await client.from('user_keys').insert({ user_id: userId, wrapped_dek: wrappedDek, salt })
   if (error?.code === UNIQUE_VIOLATION) throw new KeyRowExistsError(error.message)
-  if (error) throw requestFailure({ error, status })
+  if (error) throw toRequestError({ error, status })
 }
 
 export const POSSIBLY_CHANGED_MESSAGE =
@@ -101,7 +101,7 @@ export async function updateUserKeysInSupabase(
     })
     const areNewKeysStored = storedKeys !== null && isDeepStrictEqual({ ...storedKeys, ...newKeys }, storedKeys)
     if (areNewKeysStored) return
-    throw requestFailure({ error, status })
+    throw toRequestError({ error, status })
   }
   if (data.length !== 1) throw new KeysNotUpdatedError()
 }
@@ -123,7 +123,7 @@ export async function upgradePasswordWrapper(
     .update({ wrapped_dek: newWrapped })
     .match({ user_id: userId, wrapped_dek: oldWrapped, salt })
     .select('user_id')
-  if (error) throw requestFailure({ error, status })
+  if (error) throw toRequestError({ error, status })
   return data.length === 1
 }
 

@@ -8,10 +8,10 @@ import { generateSalt } from '#services/crypto/keys.ts'
 import { unwrapDEKWithRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { refreshKeyMaterialOrThrow } from './key-material.ts'
+import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './key-request-checks.ts'
 import { POSSIBLY_CHANGED_MESSAGE, updateUserKeysInSupabase } from './key-row.ts'
-import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
+import { unwrapDEKWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { updateRememberedPassword } from './remembered-password.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
@@ -20,7 +20,7 @@ export async function changePassword(oldPassword: string, newPassword: string): 
   await refreshKeyMaterialOrThrow()
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
-  const dek = await unwrapWithPassword(oldPassword, cache).catch(() => {
+  const dek = await unwrapDEKWithPassword(oldPassword, cache).catch(() => {
     throw new KeyRequestRefused('Incorrect current password')
   })
   await replacePassword(cache, dek, newPassword, generation)

@@ -21,7 +21,7 @@ export function wrapForPassword(password: string, salt: string, dek: Buffer, use
 }
 
 /** Decrypts the data-encryption key with a password. Throws an error if the password is wrong. */
-export function unwrapWithPassword(
+export function unwrapDEKWithPassword(
   password: string,
   keys: { user_id: string; wrapped_dek: string; salt: string },
 ): Promise<Buffer> {

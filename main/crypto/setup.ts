@@ -2,10 +2,10 @@ import { toBase64 } from '#services/crypto/encoding.ts'
 import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
-import { KeyRequestRefused, requireAccessToken, requireFreshAccessToken } from './checkpoints.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'
+import { KeyRequestRefused, requireAccessToken, requireFreshAccessToken } from './key-request-checks.ts'
 import { fetchUserKeysFromSupabase, insertUserKeysToSupabase, KeyRowExistsError } from './key-row.ts'
-import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
+import { unwrapDEKWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
 /** Creates the encryption key of a new account, and unlocks the journal with it. */
@@ -39,7 +39,7 @@ async function unlockWithExistingKeys(
 ): Promise<void> {
   const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
   if (!remoteKeys) throw new Error('Setup failed')
-  const dek = await unwrapWithPassword(password, remoteKeys).catch(() => {
+  const dek = await unwrapDEKWithPassword(password, remoteKeys).catch(() => {
     throw new KeyRequestRefused(
       'This account already has an encryption password, perhaps chosen on another device. Enter that one.',
     )

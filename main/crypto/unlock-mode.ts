@@ -3,8 +3,8 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { UnlockMode } from '#shared/unlock-modes.ts'
 import { getUnlockMode, loadUserCache, setUnlockMode, type UserCache } from '../caches/user-cache.ts'
-import { KeyRequestRefused } from './checkpoints.ts'
-import { unwrapWithPassword } from './password-wrapper.ts'
+import { KeyRequestRefused } from './key-request-checks.ts'
+import { unwrapDEKWithPassword } from './password-wrapper.ts'
 import {
   clearRememberedPassword,
   hasRememberedPassword,
@@ -50,7 +50,7 @@ async function checkAndRememberPassword(password: string | undefined, cache: Use
   if (!(await isRememberedCredentialSupported())) {
     throw new KeyRequestRefused('OS credential storage is unavailable on this system')
   }
-  const dek = await unwrapWithPassword(password, cache).catch(() => {
+  const dek = await unwrapDEKWithPassword(password, cache).catch(() => {
     throw new KeyRequestRefused('Incorrect password')
   })
   wipe(dek)

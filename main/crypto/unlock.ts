@@ -13,8 +13,8 @@ import {
   updateUserCache,
 } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { assertOperationCurrent, KeyRequestRefused } from './checkpoints.ts'
 import { refreshExistingKeyMaterial } from './key-material.ts'
+import { assertOperationCurrent, KeyRequestRefused } from './key-request-checks.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
 import { clearRememberedPassword, hasRememberedPassword, updateRememberedPassword } from './remembered-password.ts'

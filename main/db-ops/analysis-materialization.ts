@@ -5,11 +5,11 @@
  * hobby.
  *
  * The payload may also contain threads with their profiles, quotes and images. No request uses that yet: today,
- * `staged-analysis.ts`, `thread-profiles.ts` and `analysis-jobs.ts` store them.
+ * `staged-analysis.ts`, `thread-profiles.ts` and `derived-analysis-jobs.ts` store them.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import {
   type AttachmentAssignment,
   type PreparedMaterialization,
@@ -23,15 +23,15 @@ import { normalizeMomentSignificanceScore } from '#shared/memory-vocabulary.ts'
 import { buildMomentThreadReferences, materializeMomentThreadAnnotations } from '#shared/moment-thread-annotations.ts'
 import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
-import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
+import { completeAnalysis, findRunningAttemptId } from './analysis-status.ts'
 import { applyHistoricalRelations, capitalized, createThreadInTransaction } from './analysis-threads.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
 import { invalidateEntryImages } from './invalidation.ts'
 import { createStaleMomentEmbedding } from './moment-embeddings.ts'
 import { deleteMomentsByEntryId } from './moments.ts'
 import { createQuotesForMoment } from './quotes.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
-import { writeCheckpoint } from './staged-analysis.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
+import { writeAnalysisCheckpoint } from './staged-analysis.ts'
 
 const MAX_QUOTES_PER_MOMENT = 3
 
@@ -88,7 +88,7 @@ export function applyAnalysisMaterialization(
       now,
     )
 
-    if (mustWaitForThreads) writeCheckpoint(entryId, attempt, momentIds)
+    if (mustWaitForThreads) writeAnalysisCheckpoint(entryId, attempt, momentIds)
     else completeAnalysis(entryId, now)
     const newThreadIds = newThreadRefs.flatMap((ref) => threadIdByRef.get(ref) ?? [])
     const linkedThreadIds = moments.flatMap((moment) => moment.linkedThreadIds)
@@ -109,7 +109,7 @@ function getFinishedEntry(entryId: string): EntryRow {
     .prepare<[string], Stored<EntryRow>>('select * from entries where id = ? and is_finished and deleted_at is null')
     .get(entryId)
   if (!stored) throw new AnalysisInputChangedError('Entry was deleted or reopened before analysis completed')
-  return fromStored(stored)
+  return fromStoredRow(stored)
 }
 
 /** Throws if the journal has changed since the model read it, or if the entry is already being analysed again. */
@@ -125,7 +125,7 @@ function assertInputIsUnchanged(entry: EntryRow, core: PreparedMaterialization['
     throw new AnalysisInputChangedError('Thread catalog changed during analysis')
   }
   for (const attemptId of [attempt?.attemptId, core?.attemptId]) {
-    if (attemptId && findRunningAttempt(entryId) !== attemptId) {
+    if (attemptId && findRunningAttemptId(entryId) !== attemptId) {
       throw new AnalysisInputChangedError('Analysis attempt was superseded')
     }
   }

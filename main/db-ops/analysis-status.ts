@@ -8,13 +8,13 @@ import type { DayKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
-import { type AnalysisEntry, forgetAnalyses } from './entry-analysis.ts'
+import { type AnalysisEntry, deleteAnalysisResults } from './entry-analysis.ts'
 import { clearReservations, wasReservedForOtherDevice } from './other-device-reservations.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 type Status = EntryAnalysisRow['status']
 
-export function findRunningAttempt(entryId: string): string | null {
+export function findRunningAttemptId(entryId: string): string | null {
   const attempt = findAnalysis(entryId)
   return attempt?.status === 'running' ? attempt.id : null
 }
@@ -48,7 +48,7 @@ function canContinueAttempt(entryId: string): boolean {
 /** Deletes the results of an earlier attempt, if there are any. Returns the months whose chapters are then outdated. */
 function startNewAttempt(entry: AnalysisEntry, now: string): SynthesisPeriod[] {
   const { entryId } = entry
-  const staleMonths = findAnalysis(entryId) ? forgetAnalyses([entry], now).staleMonths : []
+  const staleMonths = findAnalysis(entryId) ? deleteAnalysisResults([entry], now).staleMonths : []
   clearReservations([entryId])
   insertRow('entry_analysis', { entry_id: entryId, status: 'running', error: null }, now)
   return staleMonths
@@ -73,7 +73,7 @@ export function markAnalysisFailed(entryId: string, stage: string): void {
 }
 
 /** Allows a failed analysis to start again. Called when the user asks for it. */
-export function forgetAnalysisFailure(entryId: string): void {
+export function resetFailedAnalysis(entryId: string): void {
   changeAnalysisStatus(entryId, { from: 'failed', to: 'idle', error: null })
 }
 

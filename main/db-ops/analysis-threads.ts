@@ -15,7 +15,7 @@ import { insertRow, updateRow } from './records.ts'
 
 const log = createLogger('DB:Analysis')
 
-export interface RelationsAdded {
+export interface AddedRelations {
   /** All threads of the given relations, even if the moment was already linked to the thread. */
   touchedThreadIds: Set<string>
   /** For each thread, the moments that were newly linked to it. */
@@ -55,7 +55,7 @@ export function applyHistoricalRelations(
   relations: HistoricalRelation[],
   options: HistoricalRelationOptions,
   now: string,
-): RelationsAdded {
+): AddedRelations {
   const touchedThreadIds = new Set<string>()
   const momentIdsByThread = new Map<string, Set<string>>()
   const linksByMoment = new Map<string, ThreadLink[]>()
@@ -88,7 +88,7 @@ function getAllowedThreadId(threadRef: string, { allowedRefs, threadIdByRef }: H
   return threadId
 }
 
-function getMomentOfOtherEntry(momentId: string, currentEntryId: string | undefined): FinishedMoment {
+function getMomentOfOtherEntry(momentId: string, currentEntryId: string | undefined): MomentOfFinishedEntry {
   const moment = findMomentOfFinishedEntry(momentId)
   if (!moment) throw new AnalysisInputChangedError(`Historical moment changed before materialization: ${momentId}`)
   if (moment.entry_id === currentEntryId) {
@@ -97,12 +97,12 @@ function getMomentOfOtherEntry(momentId: string, currentEntryId: string | undefi
   return moment
 }
 
-export type FinishedMoment = Pick<MomentRow, 'id' | 'entry_id' | 'date' | 'name' | 'summary' | 'content'>
+export type MomentOfFinishedEntry = Pick<MomentRow, 'id' | 'entry_id' | 'date' | 'name' | 'summary' | 'content'>
 
 /** Returns a moment, or null if its entry isn't finished. Only moments of finished entries can be linked to threads. */
-export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | null {
+export function findMomentOfFinishedEntry(momentId: string): MomentOfFinishedEntry | null {
   const moment = getDatabase()
-    .prepare<[string], FinishedMoment>(`
+    .prepare<[string], MomentOfFinishedEntry>(`
       select id, entry_id, date, name, summary, content from moments where id = ? and deleted_at is null
         and exists (select 1 from entries where id = entry_id and is_finished and deleted_at is null)`)
     .get(momentId)
@@ -110,7 +110,7 @@ export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | nu
 }
 
 /** Returns whether any other finished entry has moments. */
-export function hasMomentsBesides(entryIds: string[]): boolean {
+export function hasMomentsOfOtherEntries(entryIds: string[]): boolean {
   const findOtherMoment = getDatabase().prepare(`
     select 1 from moments join entries on entries.id = entry_id
     where moments.deleted_at is null and is_finished and entries.deleted_at is null

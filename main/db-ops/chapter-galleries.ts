@@ -20,9 +20,9 @@ import type {
 import { getDatabase } from '../db/connection.ts'
 import { MAX_SOURCE_MOMENTS } from './chapter-gallery-edits.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
+import { writeSynthesisChangeLog } from './chapter-staleness.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
 import { isUnchangedSince, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
-import { writeSynthesisChangeLog } from './staleness.ts'
 
 const MAX_GALLERY_EDITS = 100
 
@@ -36,7 +36,8 @@ interface ChapterGalleryTarget {
   scene: ChapterNarrativeScene | undefined
   /** The images that the user has chosen for this section before. */
   edit: ChapterGalleryEdit | undefined
-  sourceMomentIds: string[]
+  /** The ids of the moments from which the section was written. */
+  sourceIds: string[]
   /** The images that the user can choose from. */
   images: ChapterImageCandidate[]
 }
@@ -49,9 +50,9 @@ function getTarget(period: SynthesisPeriod, targetId: string): ChapterGalleryTar
   const editId = scene ? scene.galleryEditId : targetId
   const edit = document.galleryEdits?.find(({ id }) => id === editId)
   if (!scene && !edit) throw new Error('This section has changed. Reopen the image editor.')
-  const sourceMomentIds = [...new Set([...(scene?.sourceMomentIds ?? []), ...(edit?.sourceMomentIds ?? [])])]
-  const images = getChapterImagesForMoments(sourceMomentIds, period.key)
-  return { row, document, scene, edit, sourceMomentIds, images }
+  const sourceIds = [...new Set([...(scene?.sourceMomentIds ?? []), ...(edit?.sourceMomentIds ?? [])])]
+  const images = getChapterImagesForMoments(sourceIds, period.key)
+  return { row, document, scene, edit, sourceIds, images }
 }
 
 export function getChapterGalleryOptions(period: SynthesisPeriod, targetId: string): ChapterGalleryOptions {
@@ -88,7 +89,7 @@ function createGalleryEdit(
   const images = uniqueChapterImages(gallery.images)
   validateChosenImages(images, target, otherEdits)
   if (otherEdits.length >= MAX_GALLERY_EDITS) throw new Error('Remove an unused saved gallery before adding another.')
-  const sourceMomentIds = new Set([...images.map(({ momentId }) => momentId), ...target.sourceMomentIds])
+  const sourceMomentIds = new Set([...images.map(({ momentId }) => momentId), ...target.sourceIds])
   return {
     id: edit?.id ?? randomUUID(),
     title: scene?.title ?? edit?.title ?? '',

@@ -45,7 +45,10 @@ const MONTH_HAS_UNMATCHED_IMAGES = `exists (
  * Returns the month whose chapter is written next, or null if there is none. All days and images of the month must be
  * analysed.
  */
-export function findMonthToWrite(skippedMonths: MonthKey[], unreadableChapterIds: string[]): SynthesisPeriod | null {
+export function findNextChapterMonth(
+  skippedMonths: MonthKey[],
+  unreadableChapterIds: string[],
+): SynthesisPeriod | null {
   const queryIsReady = getDatabase()
     .prepare<object, 0 | 1>(`
       select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES}

@@ -3,7 +3,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisSourceData } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
-import { backfillLegacyMonthlySyntheses } from './chapter-upkeep.ts'
+import { backfillLegacyMonthlySyntheses } from './chapter-maintenance.ts'
 import { getSynthesis, getSynthesisId, getSynthesisState, upsertSynthesis } from './chapters.ts'
 
 useTestJournal()

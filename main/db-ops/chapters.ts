@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import type { SynthesisRow } from '#db/records/chapters.ts'
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import { SYNTHESIS_NAMESPACE } from '#services/crypto/constants.ts'
 import { type ChapterDocument, parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { parseStoredReflectionCitations } from '#shared/citations.ts'
@@ -17,8 +17,8 @@ import {
 import { getDatabase } from '../db/connection.ts'
 import { preserveChapterGalleryEdits } from './chapter-gallery-edits.ts'
 import { MONTH_HAS_MOMENTS, MONTH_HAS_OPEN_DAYS } from './chapter-months.ts'
+import { writeSynthesisChangeLog } from './chapter-staleness.ts'
 import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
-import { writeSynthesisChangeLog } from './staleness.ts'
 
 /** Returns the id of a month's chapter. All devices of the user give the chapter the same id. */
 export function getSynthesisId(userId: string, period: SynthesisPeriod): string {
@@ -44,7 +44,7 @@ export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | nu
         model, generated_at, updated_at, deleted_at, sync_status
       from syntheses where period_kind = ? and period_key = ? and deleted_at is null`)
     .get(kind, key)
-  return stored ? fromStored(stored) : null
+  return stored ? fromStoredRow(stored) : null
 }
 
 /**

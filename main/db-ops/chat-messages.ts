@@ -5,7 +5,7 @@
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
+import type { ChatMessageRecord, MessagePageOptions } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { getDatabase } from '../db/connection.ts'
 import { insertRow, millisecondAfter, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
@@ -20,7 +20,10 @@ const MESSAGE_COLUMNS = 'id, chat_id, role, message_kind, content, citations, wo
  * Returns the messages of a reflection, the oldest first. With `limit`, returns only the last ones; with `before`, only
  * those before the message with this id.
  */
-export function getMessagesByChatId(chatId: string, { before, limit = -1 }: MessagePage = {}): ChatMessageRecord[] {
+export function getMessagesByChatId(
+  chatId: string,
+  { before, limit = -1 }: MessagePageOptions = {},
+): ChatMessageRecord[] {
   return getDatabase()
     .prepare<{ chatId: string; before: string | null; limit: number }, ChatMessageRecord>(`
       select ${MESSAGE_COLUMNS} from chat_messages
@@ -134,7 +137,7 @@ export function deleteMessagesFrom(
     const [firstMessage, ...laterMessages] = messages
     if (!firstMessage) throw new Error('Message is no longer available')
     if (preserveEntryExcerpt && !isEntryExcerpt(firstMessage)) throw new Error('Reset requires an entry excerpt')
-    return deleteMessages(chatId, preserveEntryExcerpt ? laterMessages : messages, now)
+    return deleteMessagesAndSummary(chatId, preserveEntryExcerpt ? laterMessages : messages, now)
   })()
   log.debug('Chat messages rewound', { chatId, messageId, count: deleted })
   notifyLocalWrite('reflection rewind')
@@ -148,7 +151,7 @@ const isEntryExcerpt = ({ role, message_kind, content }: ChatMessageRecord) =>
  * Deletes messages and the reflection's summary, which may mention them. Returns the number of deleted messages. Call
  * this inside a transaction.
  */
-export function deleteMessages(chatId: string, messages: { id: string }[], now: string): number {
+export function deleteMessagesAndSummary(chatId: string, messages: { id: string }[], now: string): number {
   getDatabase()
     .prepare(`
       update chats set summary = null, summary_up_to_message_id = null, updated_at = ?, sync_status = 'dirty' where id = ?`)

@@ -4,11 +4,11 @@ import { getDatabase } from '../db/connection.ts'
 import { createChat, getChatById, listChats, nameUnnamedChat, softDeleteChat, updateChatName } from './chats.ts'
 import { getReflectionAttention, markReflectionAnswerUnseen } from './reflection-attention.ts'
 import {
-  chooseReflectionPersonaId,
   createReflectionPersona,
   deleteReflectionPersona,
   listReflectionPersonas,
   resolveReflectionPersona,
+  selectablePersonaIdOrDefault,
 } from './reflection-personas.ts'
 import { readNewChatDraft, readUnsentMessage, saveNewChatDraft, saveUnsentMessage } from './unsent-messages.ts'
 
@@ -88,7 +88,7 @@ test('reflections use the default persona when their own is deleted or has no in
 
   const blank = addRow('reflection_personas', { instructions: ' ' })
   expect([persona_id, blank, ''].map((id) => resolveReflectionPersona(id).name)).toEqual(Array(3).fill('Default'))
-  expect([persona_id, blank, undefined].map(chooseReflectionPersonaId)).toEqual([
+  expect([persona_id, blank, undefined].map(selectablePersonaIdOrDefault)).toEqual([
     'builtin:default',
     blank,
     'builtin:default',

@@ -4,7 +4,7 @@
  */
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
-import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored, toStoredRow } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ChatListItem, ChatRecord } from '#shared/chats.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
@@ -24,14 +24,14 @@ export function getChatById(id: string): ChatRecord | null {
   const stored = getDatabase()
     .prepare<[string], Stored<ChatRecord>>(`select ${CHAT_COLUMNS} from chats where id = ? and deleted_at is null`)
     .get(id)
-  return stored ? fromStored(stored) : null
+  return stored ? fromStoredRow(stored) : null
 }
 
 /** How many characters of a message are shown in a list. */
 export const PREVIEW_LENGTH = 240
 
 /** Characters for SQLite's `trim`, which only removes spaces by default. */
-export const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32)'
+export const SQL_WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32)'
 
 /** Returns all reflections, the last used first. Each has a preview of its last message. */
 export function listChats(): ChatListItem[] {
@@ -113,7 +113,7 @@ export function bumpChatUpdatedAt(id: string): void {
  * the meantime.
  */
 export function nameUnnamedChat(id: string, name: string): boolean {
-  return updateLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${WHITE_SPACE}) = ''`)
+  return updateLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${SQL_WHITE_SPACE}) = ''`)
 }
 
 type ChatSummary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
@@ -141,14 +141,14 @@ function updateLiveChat(id: string, change: ChatChange | ChatSummary, operation:
     .prepare(`
       update chats set ${assignments.join('')} updated_at = @now, sync_status = 'dirty'
       where id = @id and deleted_at is null ${condition}`)
-    .run({ ...toStored(change), id, now: nextWriteTime() })
+    .run({ ...toStoredRow(change), id, now: nextWriteTime() })
   if (changes > 0) notifyLocalWrite(operation)
   return changes > 0
 }
 
 function getChatRow(id: string): ChatRow {
   const stored = getDatabase().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id)
-  return fromStored<ChatRow>(stored as Stored<ChatRow>)
+  return fromStoredRow<ChatRow>(stored as Stored<ChatRow>)
 }
 
 /**

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
-import { checkpointLongLog, mergeIndexSegments } from './database-maintenance.ts'
+import { checkpointLongWal, mergeIndexSegments } from './database-maintenance.ts'
 
 useTestJournal()
 
@@ -29,13 +29,13 @@ test('copies a long write-ahead log into the database, but not a short one', () 
     ]
     return log - checkpointed
   }
-  checkpointLongLog()
+  checkpointLongWal()
   addRow('entries', {})
-  checkpointLongLog()
+  checkpointLongWal()
   expect(countPagesToCopy()).toBeGreaterThan(0)
 
   addRow('entries', { entry_date: '2026-01-02', content: 'A long day. '.repeat(50_000) })
   expect(countPagesToCopy()).toBeGreaterThan(100)
-  checkpointLongLog()
+  checkpointLongWal()
   expect(countPagesToCopy()).toBe(0)
 })

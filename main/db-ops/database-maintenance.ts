@@ -39,7 +39,7 @@ function scheduleMaintenance() {
     timer = undefined
     if (!isDatabaseOpen()) return
     if (mergeIndexSegments()) scheduleMaintenance()
-    else checkpointLongLog()
+    else checkpointLongWal()
   }, PAUSE_MS).unref()
 }
 
@@ -56,7 +56,7 @@ export function mergeIndexSegments(): boolean {
 }
 
 /** Copies the write-ahead log into the database file if it has become long. */
-export function checkpointLongLog(): void {
+export function checkpointLongWal(): void {
   const [state] = getDatabase().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
   const uncopiedPages = state ? state.log - state.checkpointed : 0
   if (uncopiedPages > MAX_UNCOPIED_PAGES) getDatabase().pragma('wal_checkpoint(passive)')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
-import { applyEnrichment, getEnrichmentSource } from './analysis-jobs.ts'
+import { applyEnrichment, getEnrichmentSource } from './derived-analysis-jobs.ts'
 import { invalidateMomentRelations } from './invalidation.ts'
 
 useTestJournal()

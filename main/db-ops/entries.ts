@@ -5,22 +5,27 @@
 
 import { randomUUID } from 'node:crypto'
 import type { EntryRow } from '#db/records/journal.ts'
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import {
   ENTRY_CHANGED,
-  type EntriesFinished,
-  type EntryDeletion,
+  type EntryDeletionResult,
   type EntryDraft,
   type EntryImagePreview,
   type EntryMetadata,
+  type FinishEntriesResult,
   type StaleDraft,
 } from '#shared/entries.ts'
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
-import { type AnalysisEntry, type DeletedAnalysisResults, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
+import {
+  type AnalysisEntry,
+  type DeletedAnalysisResults,
+  deleteAnalysisResults,
+  getEntryDateById,
+} from './entry-analysis.ts'
 import { countWords, isContentEmpty } from './entry-content.ts'
 import {
   reconcileEntryAttachmentsInTransaction,
@@ -47,7 +52,7 @@ function findEntry(condition: string, value: string): EntryRow | null {
   const stored = getDatabase()
     .prepare<[string], Stored<EntryRow>>(`select * from entries where ${condition}`)
     .get(value)
-  return stored ? fromStored(stored) : null
+  return stored ? fromStoredRow(stored) : null
 }
 
 export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetadata[] {
@@ -56,7 +61,7 @@ export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetada
       select id, entry_date, word_count, is_finished from entries
       where entry_date between ? and ? and deleted_at is null order by entry_date desc`)
     .all(from, to)
-    .map(fromStored)
+    .map(fromStoredRow)
 }
 
 /** Returns the images that the text of each day shows, except deleted ones. */
@@ -163,7 +168,7 @@ function isCurrentVersion(entry: EntryRow | null, updatedAt: string | null): boo
 const emptyToNull = (content: string | null) => (isContentEmpty(content) ? null : content)
 
 /** Deletes a day with its pins, images and reflections, and with everything that the analysis has made from it. */
-export function softDeleteEntry(id: string): EntryDeletion {
+export function softDeleteEntry(id: string): EntryDeletionResult {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
     const entryDate = getEntryDateOrThrow(id)
@@ -171,7 +176,7 @@ export function softDeleteEntry(id: string): EntryDeletion {
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
     // Delete the analysis before the images. This marks the images as not analysed, so that they are analysed again if
     // the day is restored.
-    const deletedResults = forgetAnalyses([{ entryId: id, entryDate }], now)
+    const deletedResults = deleteAnalysisResults([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
     deleteUnsentQuestions(entryDate)
     softDeleteAttachmentsByEntryId(id, now)
@@ -190,7 +195,7 @@ export function resetEntryAnalysis(id: string): Omit<DeletedAnalysisResults, 'st
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
     const entryDate = getEntryDateOrThrow(id)
-    const deletedResults = forgetAnalyses([{ entryId: id, entryDate }], now)
+    const deletedResults = deleteAnalysisResults([{ entryId: id, entryDate }], now)
     updateRow('entries', id, { is_finished: false }, now)
     return deletedResults
   })()
@@ -224,7 +229,7 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
 }
 
 /** Marks several days as finished. Days that are already finished, deleted or unknown are returned as conflicts. */
-export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
+export function markEntriesFinished(ids: string[]): Required<FinishEntriesResult> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
   const requestedIds = [...new Set(ids)]
   const { finishedIds, staleMonths } = getDatabase().transaction(() => {
@@ -263,7 +268,7 @@ function deleteAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
         exists (select 1 from entry_analysis where entry_id = entries.id and deleted_at is null)
         or exists (select 1 from moments where entry_id = entries.id and deleted_at is null))`)
     .all(JSON.stringify(ids))
-  return analysedDrafts.length > 0 ? forgetAnalyses(analysedDrafts, now).staleMonths : []
+  return analysedDrafts.length > 0 ? deleteAnalysisResults(analysedDrafts, now).staleMonths : []
 }
 
 export function finishOldestUnfinishedEntries(limit: number): {

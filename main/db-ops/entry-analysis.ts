@@ -8,12 +8,12 @@ import type { DayKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getActiveUserId, getDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
 import { invalidateEntryThreadSummaries, invalidateMomentThreadSummaries } from './invalidation.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
 import { clearReservations, RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
-import { getThreadIdsWhere } from './relations.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
+import { getLinkedThreadIds } from './relations.ts'
 import { deleteOrphanedThreads } from './threads.ts'
 
 const log = createLogger('EntryAnalysisOps')
@@ -150,11 +150,11 @@ export interface DeletedAnalysisResults {
  * Deletes everything that the analysis has made from these entries, and threads that have no moments left. Call this
  * inside a transaction.
  */
-export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAnalysisResults {
+export function deleteAnalysisResults(entries: AnalysisEntry[], now: string): DeletedAnalysisResults {
   const threadIds = new Set<string>()
   const deleted = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
   for (const { entryId } of entries) {
-    for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
+    for (const threadId of getLinkedThreadIds('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
     // Delete only the relations. `deleteRelationsByMomentId` would also mark the moments to be enriched again, although
     // they are deleted next.
@@ -171,14 +171,14 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAn
  * Deletes the moments of an entry that aren't synced yet. Sync calls this when another device has deleted the entry's
  * analysis. That device could only delete the moments that it knew.
  */
-export function forgetUnsyncedMoments(entryId: string, now: string): void {
+export function deleteUnsyncedMoments(entryId: string, now: string): void {
   const momentIds = getDatabase()
     .prepare<[string], string>(`
       select id from moments where entry_id = ? and sync_status <> 'synced' and deleted_at is null`)
     .pluck()
     .all(entryId)
   if (momentIds.length === 0) return
-  const threadIds = momentIds.flatMap((id) => getThreadIdsWhere('moment_id', id))
+  const threadIds = momentIds.flatMap((id) => getLinkedThreadIds('moment_id', id))
   for (const id of momentIds) invalidateMomentThreadSummaries(id, now)
   tombstoneRowsBy('relations', 'moment_id', momentIds, now)
   deleteMoments(momentIds, now)
@@ -258,6 +258,6 @@ function resetAnalysesOfBatch(entries: AnalysisEntry[], toDrafts: boolean): Dele
     // Some of these entries may be reserved for another device, which won't analyse them again. So this device has to
     // do it.
     clearReservations(entryIds)
-    return forgetAnalyses(entries, now)
+    return deleteAnalysisResults(entries, now)
   })()
 }

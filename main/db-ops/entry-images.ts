@@ -7,7 +7,7 @@ import type { EntryAttachmentRow } from '#db/records/journal.ts'
 import { parseAttachmentUrl } from '#shared/attachments.ts'
 import { collectAttachmentIds, collectImageAddresses, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
 import { getDatabase } from '../db/connection.ts'
-import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
+import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './attachment-links.ts'
 import { tombstone, tombstoneRowsBy, updateRow } from './records.ts'
 
 /**

@@ -4,7 +4,7 @@
  */
 
 import type { ChatRow } from '#db/records/reflections.ts'
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
 import { getDatabase } from '../db/connection.ts'
@@ -25,7 +25,7 @@ export function listEntryReflections(entryId: string): EntryReflectionListItem[]
 }
 
 function toListItem(stored: Stored<ItemRow>): EntryReflectionListItem {
-  const { anchor_context, ...item } = fromStored<ItemRow>(stored)
+  const { anchor_context, ...item } = fromStoredRow<ItemRow>(stored)
   return { ...item, anchor_context: readAnchorContext(anchor_context) }
 }
 

@@ -5,16 +5,16 @@ import type { JournalReflectionItem } from '#shared/chats.ts'
 import { truncate } from '#shared/cut-text.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
-import { beginningToPlainText } from '#shared/moment-markdown.ts'
+import { markdownToPreviewText } from '#shared/moment-markdown.ts'
 import { getDatabase } from '../db/connection.ts'
-import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
+import { PREVIEW_LENGTH, SQL_WHITE_SPACE } from './chats.ts'
 
 /**
  * SQL condition for messages that count as activity in a reflection: they aren't blank, and the reflection isn't
  * deleted.
  */
 const IS_ACTIVITY = `
-  chat_messages.deleted_at is null and trim(content, ${WHITE_SPACE}) <> ''
+  chat_messages.deleted_at is null and trim(content, ${SQL_WHITE_SPACE}) <> ''
   and (role = 'user' or (role = 'assistant' and message_kind = 'message'))
   and exists (
     select 1 from chats where id = chat_id and deleted_at is null and kind in ('reflection', 'entry_reflection')
@@ -98,7 +98,7 @@ function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity)
     date,
     messageId: id,
     activityAt: updated_at,
-    excerpt: truncate(beginningToPlainText(text), PREVIEW_LENGTH),
+    excerpt: truncate(markdownToPreviewText(text), PREVIEW_LENGTH),
     excerptSource: isEntryExcerpt ? 'entry' : messageSource,
   }
 }

@@ -111,7 +111,7 @@ function readMomentsAfter(previous: { date: string; id: string }) {
 /**
  * Returns the ids of all moments that need a vector, oldest first. With `entryId`, returns only those of this entry.
  */
-export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string): Promise<string[]> {
+export async function listMomentIdsToEmbed(signal: AbortSignal, entryId?: string): Promise<string[]> {
   const moments: MomentWithoutVector[] = []
   let lastRow = 0
   while (true) {
@@ -152,12 +152,12 @@ function compareText(a: string, b: string): number {
   return a < b ? -1 : 1
 }
 
-export type EmbeddedText = Pick<MomentRow, 'id' | 'name' | 'summary'>
+export type MomentTextToEmbed = Pick<MomentRow, 'id' | 'name' | 'summary'>
 
 /** Returns the texts from which vectors are created. Leaves out moments that don't need a vector any more. */
-export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
+export function getMomentTextsToEmbed(momentIds: string[]): MomentTextToEmbed[] {
   return getDatabase()
-    .prepare<[string], EmbeddedText>(`
+    .prepare<[string], MomentTextToEmbed>(`
       select moments.id, name, summary from json_each(?) as wanted
       join moments on moments.id = wanted.value and moments.deleted_at is null
       join moment_embeddings on moment_id = moments.id and moment_embeddings.deleted_at is null and +status = 'stale'
@@ -169,7 +169,11 @@ export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
  * Stores the vector of a moment. Returns false and stores nothing if the moment's text has changed since the vector was
  * requested, or if a vector from another device has been pulled.
  */
-export function markMomentEmbeddingReady({ id, name, summary }: EmbeddedText, vector: number[], now: string): boolean {
+export function markMomentEmbeddingReady(
+  { id, name, summary }: MomentTextToEmbed,
+  vector: number[],
+  now: string,
+): boolean {
   const { changes } = getDatabase()
     .prepare(`
       update moment_embeddings set status = 'ready', vector = @vector, updated_at = @now, sync_status = 'dirty'

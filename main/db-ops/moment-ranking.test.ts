@@ -4,12 +4,12 @@ import { getDatabase } from '../db/connection.ts'
 import { CURRENT_EMBEDDING, encodeFloat32Vector } from './moment-embeddings.ts'
 import {
   fuseMomentRankings,
-  getSearchedMoments,
+  getMomentsByRowIds,
+  getMomentsInScope,
   type MomentRanking,
   type MomentsInScope,
   rankMomentsByEmbedding,
   rankMomentsByFts,
-  readMoments,
 } from './moment-ranking.ts'
 import type { MomentSearchScope } from './moment-search.ts'
 
@@ -25,7 +25,7 @@ const addMoment = (moment: Parameters<typeof addRow<'moments'>>[1], threadId?: s
   return id
 }
 const readNames = (ranking: MomentRanking, { rowIds }: MomentsInScope) =>
-  readMoments(Array.from(ranking, (place) => rowIds[place] as number)).map(({ name }) => name)
+  getMomentsByRowIds(Array.from(ranking, (place) => rowIds[place] as number)).map(({ name }) => name)
 
 test('ranks by words: the name counts most, and equal matches are ordered by date, newest first', async () => {
   const thread = addRow('threads', {})
@@ -34,11 +34,11 @@ test('ranks by words: the name counts most, and equal matches are ordered by dat
   addMoment({ date: '2026-01-04', name: 'Cafe', summary: null })
   addMoment({ date: '2026-01-03', name: 'Café', deleted_at: '2026-02-01T00:00:00.000Z' }, thread)
   const findNames = async (query: string, scope: MomentSearchScope = {}) => {
-    const moments = getSearchedMoments(scope)
+    const moments = getMomentsInScope(scope)
     return readNames(await rankMomentsByFts(query, moments), moments)
   }
   expect(await findNames(' The CAFÉ! ')).toEqual(['Cafe', 'Cafe', 'Evening'])
-  expect(await rankMomentsByFts('cafe', getSearchedMoments({}))).toEqual(Int32Array.of(0, 1, 2))
+  expect(await rankMomentsByFts('cafe', getMomentsInScope({}))).toEqual(Int32Array.of(0, 1, 2))
   expect(await findNames('caf', { threadId: thread })).toEqual(['Evening'])
   expect(await findNames('by the', { toDate: '2026-01-01' })).toEqual(['Evening'])
   expect(await findNames('" OR x* -( a')).toEqual([])
@@ -59,7 +59,7 @@ test('ranks by meaning, and updates the vectors in memory after every write', as
     return addRow('moment_embeddings', { moment_id, ...CURRENT_EMBEDDING, status: 'ready', vector, ...embedding })
   }
   const findNames = async () => {
-    const moments = getSearchedMoments({})
+    const moments = getMomentsInScope({})
     return readNames(await rankMomentsByEmbedding(unitVector(0), moments), moments)
   }
   const far = addMomentWithVector('far', 2)

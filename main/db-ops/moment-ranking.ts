@@ -16,10 +16,10 @@ export type MomentRanking = Int32Array
 export interface MomentsInScope {
   rowIds: number[]
   /** Maps each row id to its index in `rowIds`, or to -1 if the moment is not searched. */
-  placeOf: Int32Array
+  positionByRowId: Int32Array
 }
 
-export function getSearchedMoments(
+export function getMomentsInScope(
   scope: MomentSearchScope,
   order: 'recent' | 'chronological' = 'recent',
 ): MomentsInScope {
@@ -30,9 +30,9 @@ export function getSearchedMoments(
     .pluck()
     .all(scope)
   const highestRowId = rowIds.reduce((highest, rowId) => Math.max(highest, rowId), 0)
-  const placeOf = new Int32Array(highestRowId + 1).fill(-1)
-  for (const [position, rowId] of rowIds.entries()) placeOf[rowId] = position
-  return { rowIds, placeOf }
+  const positionByRowId = new Int32Array(highestRowId + 1).fill(-1)
+  for (const [position, rowId] of rowIds.entries()) positionByRowId[rowId] = position
+  return { rowIds, positionByRowId }
 }
 
 /**
@@ -45,7 +45,10 @@ const ROWS_PER_QUERY = 10_000
  * Ranks moments by how well their words match the query. Words in the name count most, then those in the summary, then
  * those in the text.
  */
-export async function rankMomentsByFts(query: string, { rowIds, placeOf }: MomentsInScope): Promise<MomentRanking> {
+export async function rankMomentsByFts(
+  query: string,
+  { rowIds, positionByRowId }: MomentsInScope,
+): Promise<MomentRanking> {
   const match = buildMomentFtsMatchQuery(query)
   if (!match) return new Int32Array()
   const findRows = getDatabase()
@@ -54,10 +57,10 @@ export async function rankMomentsByFts(query: string, { rowIds, placeOf }: Momen
       where moments_fts match ? and rowid between ? and ?`)
     .raw()
   const scores = new Float64Array(rowIds.length).fill(Number.NaN)
-  for (let firstRowId = 0; firstRowId < placeOf.length; firstRowId += ROWS_PER_QUERY) {
+  for (let firstRowId = 0; firstRowId < positionByRowId.length; firstRowId += ROWS_PER_QUERY) {
     const lastRowId = firstRowId + ROWS_PER_QUERY - 1
     for (const [rowId, score] of findRows.all(match, firstRowId, lastRowId)) {
-      const position = placeOf[rowId] ?? -1
+      const position = positionByRowId[rowId] ?? -1
       if (position >= 0) scores[position] = score
     }
     await nextTurn()
@@ -167,7 +170,7 @@ function getScoreRange(scores: Float64Array): { count: number; lowest: number; h
 export type FoundMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary' | 'date'>
 
 /** Returns the live moments with these row ids, in the same order. */
-export function readMoments(rowIds: number[]): FoundMoment[] {
+export function getMomentsByRowIds(rowIds: number[]): FoundMoment[] {
   return getDatabase()
     .prepare<[string], FoundMoment>(`
       select moments.id, entry_id, name, summary, date from json_each(?) as wanted

@@ -35,7 +35,7 @@ const WORDS = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gu
  */
 function spellingVariants(word: string): string[] {
   const beginsWithI = word.startsWith('i') || word.startsWith('ı')
-  if (!beginsWithI) return [word, joinDots(word)]
+  if (!beginsWithI) return [word, composeDottedLetters(word)]
   const rest = word.slice(1)
   return [`i${rest}`, `ı${rest}`]
 }
@@ -45,7 +45,7 @@ function spellingVariants(word: string): string[] {
  * letters. Keyboards type either form, and the search index keeps what was typed. Unicode normalization can't be used,
  * because it always separates the dot.
  */
-export function joinDots(text: string): string {
+export function composeDottedLetters(text: string): string {
   return text.replace(LETTERS_WITH_SEPARATE_DOT, (pair) => COMPOSED_LETTERS.get(pair) ?? pair)
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
+import { onSynthesisWorkAvailable } from './chapter-staleness.ts'
 import {
   findMoments,
   getAllMoments,
@@ -13,8 +14,7 @@ import {
 } from './moment-lists.ts'
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from './moment-significance.ts'
 import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from './moments.ts'
-import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './resurfacing.ts'
-import { onSynthesisWorkAvailable } from './staleness.ts'
+import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './random-moments.ts'
 import { getThreadById } from './threads.ts'
 
 const DELETED_AT = '2026-01-01T00:00:00.000Z'

@@ -1,22 +1,19 @@
 /** Reads and deletes moments. The analysis of an entry creates them (`analysis-materialization.ts`). */
 
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import type { EntryMoment, Moment, MomentDeletion } from '#shared/moments.ts'
+import type { EntryMoment, Moment, MomentDeletionResult } from '#shared/moments.ts'
 import { getDatabase } from '../db/connection.ts'
-import {
-  softDeleteAttachmentLinksByEntryId,
-  softDeleteMomentAttachmentLinksByMomentIds,
-} from './derived-attachments.ts'
+import { softDeleteAttachmentLinksByEntryId, softDeleteMomentAttachmentLinksByMomentIds } from './attachment-links.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
 import { invalidateEntryImages, invalidateMomentThreadSummaries, softDeleteMomentEmbeddings } from './invalidation.ts'
-import { migratePulledMomentContent } from './moment-content.ts'
+import { migratePulledMomentContent } from './moment-content-migration.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { deletePinsByMomentIds } from './pinned.ts'
 import { softDeleteQuotesByMomentIds } from './quotes.ts'
 import { nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
-import { deleteRelationsByMomentId, getThreadIdsWhere } from './relations.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
+import { deleteRelationsByMomentId, getLinkedThreadIds } from './relations.ts'
 import { deleteOrphanedThreads } from './threads.ts'
 
 const log = createLogger('DB:Moments')
@@ -29,7 +26,7 @@ export function getMomentById(id: string): Moment | null {
   const stored = getDatabase()
     .prepare<[string], Stored<Moment>>(`select ${MOMENT_COLUMNS} from moments where id = ? and deleted_at is null`)
     .get(id)
-  return stored ? fromStored(stored) : null
+  return stored ? fromStoredRow(stored) : null
 }
 
 /** Returns a moment with its text. If an older moment has no Markdown text yet, its description is converted first. */
@@ -45,11 +42,11 @@ export function getMomentsByEntryId(entryId: string): EntryMoment[] {
     .prepare<[string], Stored<EntryMoment>>(`
       select ${MOMENT_COLUMNS}, significance from moments where entry_id = ? and deleted_at is null order by date desc`)
     .all(entryId)
-    .map(fromStored)
+    .map(fromStoredRow)
 }
 
 /** Deletes a moment with everything that belongs to it. Also deletes its threads if they have no other moments. */
-export function softDeleteMoment(id: string): MomentDeletion {
+export function softDeleteMoment(id: string): MomentDeletionResult {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
     const date = getDatabase()
@@ -57,7 +54,7 @@ export function softDeleteMoment(id: string): MomentDeletion {
       .pluck()
       .get(id)
     if (!date) throw new Error('Moment not found')
-    const threadIds = getThreadIdsWhere('moment_id', id)
+    const threadIds = getLinkedThreadIds('moment_id', id)
     invalidateMomentThreadSummaries(id, now)
     softDeleteMomentsWhere('id', id, now)
     const relationsDeleted = deleteRelationsByMomentId(id, now)

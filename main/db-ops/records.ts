@@ -12,7 +12,7 @@
  */
 
 import { randomUUID } from 'node:crypto'
-import { toStored } from '#db/records/stored.ts'
+import { toStoredRow } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
@@ -20,8 +20,8 @@ import { createEvent } from '#services/in-process-event.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from './change-notices.ts'
+import { notifySynthesisWorkAvailable } from './chapter-staleness.ts'
 import { isSameVersion } from './row-versions.ts'
-import { notifySynthesisWorkAvailable } from './staleness.ts'
 
 /**
  * SQL for the latest change in all synced tables. Asking for each `sync_status` separately lets SQLite read only the
@@ -97,7 +97,7 @@ export function updateRow<Table extends SyncedTable>(table: Table, id: string, c
 
 function toDirtyRow(row: object, now: string): Record<string, unknown> {
   const definedColumns = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
-  return toStored({ ...definedColumns, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
+  return toStoredRow({ ...definedColumns, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
 }
 
 /** Soft-deletes the rows with these ids, and returns how many. Rows that were deleted before keep their time. */
@@ -129,7 +129,7 @@ const localWrite = createEvent<string>('local-write')
 export const onLocalWrite = localWrite.on
 
 /** Notifies sync of a write that no window shows, such as a moment's vector. Call this after the commit. */
-export const notifyHiddenWrite = localWrite.emit
+export const notifySyncOfWrite = localWrite.emit
 
 /**
  * Notifies sync, the windows and background work of a write. Call this after the commit. `staleMonths` are the months

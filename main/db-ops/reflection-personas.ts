@@ -51,7 +51,7 @@ export function isSelectableReflectionPersonaId(id: string): boolean {
  * Returns the id for a new reflection: the given persona, or the default one if that persona doesn't exist any more.
  * The user may have deleted it on another device while it is still shown on this one.
  */
-export function chooseReflectionPersonaId(personaId: string | undefined): string {
+export function selectablePersonaIdOrDefault(personaId: string | undefined): string {
   return personaId && isSelectableReflectionPersonaId(personaId) ? personaId : DEFAULT_REFLECTION_PERSONA_ID
 }
 

@@ -7,7 +7,13 @@ import type { ChatMessageRow, ReflectionRewindRow } from '#db/records/reflection
 import type { ChatMessageRecord, RewindState } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent, replaceFocusedWriting } from '#shared/entry-reflections.ts'
 import { getDatabase } from '../db/connection.ts'
-import { deleteMessages, findLatestPromptId, getMessagesFrom, insertMessage, requireLiveChat } from './chat-messages.ts'
+import {
+  deleteMessagesAndSummary,
+  findLatestPromptId,
+  getMessagesFrom,
+  insertMessage,
+  requireLiveChat,
+} from './chat-messages.ts'
 import { insertStoredRow, nextWriteTime, notifyLocalWrite } from './records.ts'
 
 const MESSAGE_UNAVAILABLE = 'Rewound message is no longer available'
@@ -117,7 +123,7 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
       throw new Error('This conversation changed. Restore it before rewinding again.')
     }
     const content = row.message_kind === 'trigger' ? replaceExcerptText(row.original_content, text) : text
-    deleteMessages(chatId, currentMessages, now)
+    deleteMessagesAndSummary(chatId, currentMessages, now)
     deleteAttentionMarks(chatId, currentMessages)
     const newPrompt = insertMessage({ chatId, role: 'user', content, messageKind: row.message_kind, model }, now)
     deleteRewindRow(chatId)

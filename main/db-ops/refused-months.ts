@@ -21,6 +21,6 @@ export function forgetRefusedMonth(month: MonthKey): void {
   getDatabase().prepare('delete from refused_months where month_key = ?').run(month)
 }
 
-export function hasPausedBefore(month: MonthKey): boolean {
+export function isRefusedMonth(month: MonthKey): boolean {
   return getDatabase().prepare('select 1 from refused_months where month_key = ?').get(month) !== undefined
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
-import { softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
+import { softDeleteAttachmentLinksByEntryId } from './attachment-links.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
 import { deleteRelationsByMomentId, getAllRelations, getResolvedRelationsByEntryId } from './relations.ts'
 

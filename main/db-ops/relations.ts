@@ -1,7 +1,7 @@
 /** Reads and deletes relations, which link moments to threads. The analysis creates them (`analysis-threads.ts`). */
 
 import type { RelationRow, ThreadRow } from '#db/records/memory.ts'
-import { fromStored, type Stored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
@@ -33,7 +33,7 @@ export function getRelationsByEntryId(entryId: string): RelationRow[] {
   return getDatabase()
     .prepare<[string], Stored<RelationRow>>('select * from relations where entry_id = ? and deleted_at is null')
     .all(entryId)
-    .map(fromStored)
+    .map(fromStoredRow)
 }
 
 /**
@@ -76,7 +76,7 @@ export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, Rela
  * Returns the ids of the threads to which an entry or a moment is linked. Before you delete their relations, call this
  * to get the threads for `deleteOrphanedThreads`.
  */
-export function getThreadIdsWhere(column: 'entry_id' | 'moment_id', id: string): string[] {
+export function getLinkedThreadIds(column: 'entry_id' | 'moment_id', id: string): string[] {
   return getDatabase()
     .prepare<[string], string>(`select distinct thread_id from relations where ${column} = ? and deleted_at is null`)
     .pluck()

@@ -4,12 +4,12 @@ import type { PreparedMaterialization, PreparedMoment } from '#services/analysis
 import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import { applyAnalysisMaterialization } from './analysis-materialization.ts'
-import { findRunningAttempt, markAnalysesIdle, markAnalysisRunning } from './analysis-status.ts'
+import { findRunningAttemptId, markAnalysesIdle, markAnalysisRunning } from './analysis-status.ts'
 import { resetEntryAnalysis } from './entries.ts'
 import { softDeleteMoment } from './moments.ts'
 import {
   type AnalysisCheckpoint,
-  completeWhenNothingWaits,
+  completeAnalysisIfNoMomentWaits,
   readAnalysisCheckpoint,
   saveStagedRelations,
 } from './staged-analysis.ts'
@@ -48,7 +48,7 @@ const createPayload = (
 function startAnalysis(entry_date: string) {
   const entryId = addRow('entries', { entry_date, content: CONTENT, is_finished: true })
   markAnalysisRunning(entryId)
-  const attempt = { content: CONTENT, entryDate: entry_date, attemptId: findRunningAttempt(entryId) ?? '' }
+  const attempt = { content: CONTENT, entryDate: entry_date, attemptId: findRunningAttemptId(entryId) ?? '' }
   const extract = (...names: string[]) => {
     applyAnalysisMaterialization(entryId, createPayload(names.map((name) => createMoment(name))), attempt)
     return readAnalysisCheckpoint(entryId) as AnalysisCheckpoint
@@ -145,10 +145,10 @@ test('does not restore a moment that was deleted during the analysis of its day'
   const [letter, run] = extract('A letter', 'A run').moments
   softDeleteMoment(letter?.id ?? '')
   expect(readAnalysisCheckpoint(entryId)?.moments).toEqual([run])
-  expect(completeWhenNothingWaits(entryId)).toBe(false)
+  expect(completeAnalysisIfNoMomentWaits(entryId)).toBe(false)
   softDeleteMoment(run?.id ?? '')
   expect(readAnalysisCheckpoint(entryId)).toBeNull()
-  expect(completeWhenNothingWaits(entryId)).toBe(true)
+  expect(completeAnalysisIfNoMomentWaits(entryId)).toBe(true)
   expect(statusOf(entryId)).toEqual(['done', 7])
 })
 

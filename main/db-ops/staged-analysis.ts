@@ -17,10 +17,10 @@ import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import type { AnalysisAttempt } from './analysis-materialization.ts'
-import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
-import { applyHistoricalRelations, createThreadInTransaction, type RelationsAdded } from './analysis-threads.ts'
+import { completeAnalysis, findRunningAttemptId } from './analysis-status.ts'
+import { type AddedRelations, applyHistoricalRelations, createThreadInTransaction } from './analysis-threads.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
 import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 export type StagedMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'discovery_status' | 'linking_status'> & {
   /** The text of the moment in Markdown. */
@@ -47,7 +47,7 @@ function analysisEntryRevision(entryDate: DayKey, content: string): string {
 }
 
 /** Remembers which moments have to be linked to threads. Call this inside the transaction that writes the moments. */
-export function writeCheckpoint(entryId: string, attempt: AnalysisAttempt, momentIds: string[]): void {
+export function writeAnalysisCheckpoint(entryId: string, attempt: AnalysisAttempt, momentIds: string[]): void {
   const { attemptId, entryDate, content } = attempt
   getDatabase()
     .prepare(`
@@ -66,16 +66,16 @@ interface RunningAttempt {
 /** Returns how far the analysis of an entry has come, or null if none of its moments has to be linked to threads. */
 export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | null {
   const checkpoint = readStagedAnalysis(entryId)
-  return checkpoint?.moments.some(isWaiting) ? checkpoint : null
+  return checkpoint?.moments.some(isWaitingForThreads) ? checkpoint : null
 }
 
 /**
  * Completes the analysis of an entry if the user has deleted all moments that still had to be linked to threads.
  * Returns whether the analysis was completed.
  */
-export function completeWhenNothingWaits(entryId: string): boolean {
+export function completeAnalysisIfNoMomentWaits(entryId: string): boolean {
   const checkpoint = readStagedAnalysis(entryId)
-  if (!checkpoint || checkpoint.moments.some(isWaiting)) return false
+  if (!checkpoint || checkpoint.moments.some(isWaitingForThreads)) return false
   getDatabase().transaction(() => completeAnalysis(entryId, nextWriteTime()))()
   notifyLocalWrite('staged analysis')
   return true
@@ -128,7 +128,7 @@ function readCheckpointMoments(checkpoint: AnalysisCheckpointRow, attempt: Runni
 /** Returns the moments of an entry, or null if none of them has to be linked to threads any more. */
 function readMomentsWithoutCheckpoint(entryId: string): StagedMoment[] | null {
   const moments = readEntryMoments(entryId)
-  return moments.some(isWaiting) ? moments : null
+  return moments.some(isWaitingForThreads) ? moments : null
 }
 
 function readEntryMoments(entryId: string): StagedMoment[] {
@@ -138,7 +138,7 @@ function readEntryMoments(entryId: string): StagedMoment[] {
     .all(entryId)
 }
 
-export const isWaiting = ({ discovery_status, linking_status }: StagedMoment) =>
+export const isWaitingForThreads = ({ discovery_status, linking_status }: StagedMoment) =>
   discovery_status !== 'done' || linking_status !== 'done'
 
 export interface StagedRelations {
@@ -158,12 +158,17 @@ export interface StagedRelations {
   inputsAreCurrent?: () => boolean
 }
 
-export type StagedResult = Pick<RelationsAdded, 'momentIdsByThread'>
+export type StagedRelationsResult = Pick<AddedRelations, 'momentIdsByThread'>
 
 /**
  * Stores the links between moments and threads. Also completes the analysis of each entry whose moments are all linked.
  */
-export function saveStagedRelations({ entries, links, newThreads, inputsAreCurrent }: StagedRelations): StagedResult {
+export function saveStagedRelations({
+  entries,
+  links,
+  newThreads,
+  inputsAreCurrent,
+}: StagedRelations): StagedRelationsResult {
   const now = nextWriteTime()
   const stage = newThreads ? 'discovery_status' : 'linking_status'
   const { staleMonths, momentIdsByThread } = getDatabase()
@@ -178,7 +183,7 @@ export function saveStagedRelations({ entries, links, newThreads, inputsAreCurre
       const added = applyHistoricalRelations(links, { allowedRefs, threadIdByRef, affectedDates }, now)
       for (const { entryId, moments } of entries) {
         for (const { id } of moments) updateRow('moments', id, { [stage]: 'done' }, now)
-        const hasWaitingMoments = readEntryMoments(entryId).some(isWaiting)
+        const hasWaitingMoments = readEntryMoments(entryId).some(isWaitingForThreads)
         if (!hasWaitingMoments) completeAnalysis(entryId, now)
       }
       return { ...added, staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now) }
@@ -197,7 +202,7 @@ function requireEntryUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_stat
   const isUnchanged =
     current?.attemptId === entry.attemptId &&
     current.revision === entry.revision &&
-    findRunningAttempt(entry.entryId) === entry.attemptId &&
+    findRunningAttemptId(entry.entryId) === entry.attemptId &&
     entry.moments.every((moment) => {
       const currentMoment = current.moments.find(({ id }) => id === moment.id)
       return currentMoment !== undefined && isSameMoment(currentMoment, moment)

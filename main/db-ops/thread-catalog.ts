@@ -38,7 +38,7 @@ function readLatestMoments(threadId: string): NonNullable<CatalogThread['evidenc
  * Returns the ids, names and types of all threads as one text. Compare it with an earlier result to find out whether
  * threads have been added, deleted or renamed.
  */
-export function getThreadIdentities(): string {
+export function serializeThreadIdentities(): string {
   return getDatabase()
     .prepare<[], string>(`
       select json_group_array(json_array(id, name, type)) from (

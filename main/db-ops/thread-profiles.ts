@@ -38,7 +38,7 @@ const MOMENTS_OF_THREAD = `
   where thread_id = threads.id and relations.deleted_at is null`
 
 /** Returns the ids of the threads whose profiles have to be written. */
-export function findDueThreadProfiles(): string[] {
+export function findThreadIdsWithDueProfile(): string[] {
   return getDatabase()
     .prepare<{ refused: string }, string>(`
       select id from threads

@@ -3,7 +3,7 @@ import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { ThreadRow } from '#db/records/memory.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
-import { onSynthesisWorkAvailable } from './staleness.ts'
+import { onSynthesisWorkAvailable } from './chapter-staleness.ts'
 import { findThreads, getThreadBrowseRows, getThreadsByIdsForGraph } from './thread-lists.ts'
 import { deleteOrphanedThreads, getAllThreads, getThreadDetailById, softDeleteThread, updateThread } from './threads.ts'
 

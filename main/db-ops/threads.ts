@@ -9,11 +9,11 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
 import { getDatabase } from '../db/connection.ts'
-import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
+import { softDeleteThreadAttachmentLinksByThreadIds } from './attachment-links.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
 import { deletePinsByThreadIds } from './pinned.ts'
 import { nextWriteTime, notifyLocalWrite, tombstone, updateRow } from './records.ts'
 import { deleteRelationsByThreadId } from './relations.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 const log = createLogger('DB:Threads')
 

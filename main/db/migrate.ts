@@ -5,7 +5,7 @@
 
 import { type Migration, MigrationApplyError, MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import type { Logger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { MIGRATION_REPAIRS } from './migration-repairs.ts'
 import type { Connection } from './open-encrypted-database.ts'
 import { tableExists } from './schema.ts'
@@ -67,7 +67,7 @@ function applyWithRepair(connection: Connection, migration: Migration, logger?: 
   } catch (error) {
     const repair = MIGRATION_REPAIRS[migration.version]
     if (!repair) throw error
-    logger?.warn(`Migration ${migration.tag} failed; attempting aggressive repair`, { error: errorText(error) })
+    logger?.warn(`Migration ${migration.tag} failed; attempting aggressive repair`, { error: getErrorMessage(error) })
     applyOne(connection, migration, logger, repair)
   }
 }
@@ -86,13 +86,13 @@ function applyOne(
 
   const migrationFailure = catchError(() => applyInTransaction(connection, migration, repair))
   if (migrationFailure)
-    logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: errorText(migrationFailure.error) })
+    logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: getErrorMessage(migrationFailure.error) })
 
   const restoreFailure = catchError(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
   if (migrationFailure && restoreFailure) {
     throw new Error(
       `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
-        `Migration error: ${errorText(migrationFailure.error)}. Restore error: ${errorText(restoreFailure.error)}`,
+        `Migration error: ${getErrorMessage(migrationFailure.error)}. Restore error: ${getErrorMessage(restoreFailure.error)}`,
       { cause: migrationFailure.error },
     )
   }

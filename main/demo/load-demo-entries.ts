@@ -3,12 +3,12 @@
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { getDatabase } from '../db/connection.ts'
-import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from '../db-ops/chapter-staleness.ts'
+import { type AnalysisEntry, deleteAnalysisResults } from '../db-ops/entry-analysis.ts'
 import { countWords } from '../db-ops/entry-content.ts'
 import { softDeleteAttachmentsByEntryId } from '../db-ops/entry-images.ts'
 import { listLiveEntryReflectionIds, softDeleteEntryReflectionsByEntryId } from '../db-ops/entry-reflections.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from '../db-ops/records.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from '../db-ops/staleness.ts'
 import { DEMO_DIARY } from './diary.ts'
 
 const log = createLogger('DB:Entries')
@@ -46,7 +46,7 @@ function findEntriesOfDays(days: DayKey[]): AnalysisEntry[] {
 }
 
 function deleteAnalysesReflectionsAndImages(entries: AnalysisEntry[], now: string) {
-  forgetAnalyses(entries, now)
+  deleteAnalysisResults(entries, now)
   for (const { entryId } of entries) {
     softDeleteEntryReflectionsByEntryId(entryId, now)
     softDeleteAttachmentsByEntryId(entryId, now)

@@ -10,7 +10,7 @@ import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { getDownloadsFolder } from '#shell/save-dialog.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { desktop } from '../desktop.ts'
-import { type ConvertedJournal, convertJournal, readExportedImage } from './readable-journal.ts'
+import { type ConvertedJournal, convertEntriesToMarkdownFiles, readExportedImage } from './convert-entries.ts'
 import { type ArchiveMember, writeArchiveAtomically } from './write-archive.ts'
 
 const log = createLogger('MarkdownExport')
@@ -20,7 +20,7 @@ export async function exportJournalMarkdownArchive(
   window: ShellWindow | null,
 ): Promise<MarkdownExportResult> {
   const defaultFileName = getDefaultArchiveFileName()
-  const journal = await convertJournal(userId)
+  const journal = await convertEntriesToMarkdownFiles(userId)
   const { skippedDates } = journal
   const exportedCount = journal.days.length
   if (exportedCount === 0) {
@@ -34,7 +34,7 @@ export async function exportJournalMarkdownArchive(
     return { canceled: true }
   }
 
-  await writeArchiveAtomically(archivePath, archiveMembers(journal))
+  await writeArchiveAtomically(archivePath, listArchiveMembers(journal))
   log.info('Journal markdown export created', { exportedCount })
   const missingAttachmentIds = [...journal.missingAttachmentIds]
   return {
@@ -59,7 +59,7 @@ async function chooseArchivePath(window: ShellWindow | null, defaultFileName: st
   })
 }
 
-export function* archiveMembers({ days, images }: ConvertedJournal): Generator<ArchiveMember> {
+export function* listArchiveMembers({ days, images }: ConvertedJournal): Generator<ArchiveMember> {
   for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => markdown }
   for (const [name, image] of images) yield { name, open: () => readExportedImage(image) }
 }

@@ -1,6 +1,6 @@
 import { isDev } from '#config/environment.ts'
 import type { AnalysisReset } from '#shared/bridge/analysis.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import {
@@ -45,7 +45,7 @@ export function registerAnalysisHandlers(): void {
     try {
       return manager.retryEntry(entryId.trim())
     } catch (error) {
-      return createFailedRetry(errorText(error, 'Could not retry analysis.'))
+      return createFailedRetry(getErrorMessage(error, 'Could not retry analysis.'))
     }
   })
 
@@ -90,7 +90,7 @@ async function resetUnlessBusy(
     const { entryIds } = await resetAnalyses()
     return { success: true, resetCount: entryIds.length }
   } catch (error) {
-    return createFailedReset(errorText(error, errors.failed))
+    return createFailedReset(getErrorMessage(error, errors.failed))
   }
 }
 

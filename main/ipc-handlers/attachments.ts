@@ -1,7 +1,7 @@
 import { type ImportImageAttachmentInput, MAX_ATTACHMENT_SOURCE_BYTES } from '#shared/attachments.ts'
 import { importImageAttachment } from '../attachments/import.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
-import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../db-ops/galleries.ts'
+import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../db-ops/image-attachments.ts'
 import { handle, handleAlways } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {

@@ -1,8 +1,8 @@
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
-import { isExchangeOf, readReflectionContextSource } from '../chat/selected-context.ts'
+import { isLinkToReflection, readReflectionContextSource } from '../chat/selected-context.ts'
 import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getChatById } from '../db-ops/chats.ts'
@@ -31,7 +31,7 @@ export function registerChatHandlers(): void {
     try {
       return { success: true, turn: turns.startTurn(request) }
     } catch (error) {
-      const message = errorText(error, 'Failed to start the chat reply')
+      const message = getErrorMessage(error, 'Failed to start the chat reply')
       log.error('Reflection turn could not start', {
         reflectionId: request.reflectionId,
         ...getAiErrorDiagnostics(error),
@@ -47,7 +47,7 @@ export function registerChatHandlers(): void {
     if (!getActiveUserId()) return null
     if (reflectionId && !getChatById(reflectionId)?.journal_memory_enabled) return null
     const link = parseReflectionContextHref(href)
-    if (!link || isExchangeOf(link, reflectionId)) return null
+    if (!link || isLinkToReflection(link, reflectionId)) return null
     const source = await readReflectionContextSource(link)
     return source && { content: source.content, truncated: source.truncated, title: source.title, date: source.date }
   })

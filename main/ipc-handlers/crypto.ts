@@ -4,12 +4,12 @@ import { z } from 'zod'
 import { BackendUnreachableError } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
-import { KeyRequestRefused } from '../crypto/checkpoints.ts'
 import { refreshExistingKeyMaterial, restoreCacheFromRemote } from '../crypto/key-material.ts'
+import { KeyRequestRefused } from '../crypto/key-request-checks.ts'
 import { changePassword, resetPasswordWithRecoveryKey } from '../crypto/password-change.ts'
-import { createRecoveryKey, hasRecoveryKey, revokeRecoveryKey } from '../crypto/recovery.ts'
+import { createRecoveryKey, hasRecoveryKey, revokeRecoveryKey } from '../crypto/recovery-key.ts'
 import { setUpEncryption } from '../crypto/setup.ts'
 import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/unlock.ts'
 import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
@@ -42,7 +42,7 @@ export function registerCryptoHandlers(): void {
       await setUpEncryption(userId, email, password)
       return { success: true }
     } catch (error) {
-      return toFailure('Setup failed', error, errorText(error, 'Setup failed'))
+      return toFailure('Setup failed', error, getErrorMessage(error, 'Setup failed'))
     }
   })
 
@@ -62,7 +62,7 @@ export function registerCryptoHandlers(): void {
       const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, payload)
       return (await restoreCacheFromRemote(userId, email)) ? { success: true } : { success: false, noKeys: true }
     } catch (error) {
-      return toFailure('Restore cache from remote failed', error, errorText(error, 'Failed to restore cache'))
+      return toFailure('Restore cache from remote failed', error, getErrorMessage(error, 'Failed to restore cache'))
     }
   })
 
@@ -80,7 +80,7 @@ export function registerCryptoHandlers(): void {
       await changePassword(oldPassword, newPassword)
       return { success: true }
     } catch (error) {
-      return toFailure('Password change failed', error, errorText(error, 'Password change failed'))
+      return toFailure('Password change failed', error, getErrorMessage(error, 'Password change failed'))
     }
   })
 
@@ -93,7 +93,7 @@ export function registerCryptoHandlers(): void {
       await revokeRecoveryKey()
       return { success: true }
     } catch (error) {
-      return toFailure('Revoke recovery key failed', error, errorText(error, 'Failed to revoke recovery key'))
+      return toFailure('Revoke recovery key failed', error, getErrorMessage(error, 'Failed to revoke recovery key'))
     }
   })
 
@@ -104,7 +104,11 @@ export function registerCryptoHandlers(): void {
       await resetPasswordWithRecoveryKey(recoveryKey, newPassword)
       return { success: true }
     } catch (error) {
-      return toFailure('Reset password with recovery key failed', error, errorText(error, 'Password reset failed'))
+      return toFailure(
+        'Reset password with recovery key failed',
+        error,
+        getErrorMessage(error, 'Password reset failed'),
+      )
     }
   })
 
@@ -127,7 +131,7 @@ export function registerCryptoHandlers(): void {
       await changeUnlockMode(mode, password)
       return { success: true }
     } catch (error) {
-      return toFailure('Set unlock mode failed', error, errorText(error, 'Failed to set unlock mode'))
+      return toFailure('Set unlock mode failed', error, getErrorMessage(error, 'Failed to set unlock mode'))
     }
   })
 }
@@ -138,7 +142,7 @@ async function createRecoveryKeyIfUnlocked(verb: 'generate' | 'regenerate'): Pro
     return { success: true, recoveryKey: await createRecoveryKey({ isFirst: verb === 'generate' }) }
   } catch (error) {
     const logMessage = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
-    return toFailure(logMessage, error, errorText(error, `Failed to ${verb} recovery key`))
+    return toFailure(logMessage, error, getErrorMessage(error, `Failed to ${verb} recovery key`))
   }
 }
 
@@ -149,6 +153,6 @@ async function createRecoveryKeyIfUnlocked(verb: 'generate' | 'regenerate'): Pro
 function toFailure(logMessage: string, error: unknown, errorForUser: string): Failure {
   if (error instanceof KeyRequestRefused || error instanceof BackendUnreachableError)
     return { success: false, error: error.message }
-  log.error(logMessage, { error: errorText(error) })
+  log.error(logMessage, { error: getErrorMessage(error) })
   return { success: false, error: errorForUser }
 }

@@ -1,6 +1,6 @@
 import { handle } from '../ipc/requests.ts'
-import { NOTHING_FOUND, searchJournal } from '../search/search.ts'
+import { EMPTY_SEARCH_PAGE, searchJournal } from '../search/search.ts'
 
 export function registerSearchHandlers(): void {
-  handle('search:query', { resultWhenLocked: NOTHING_FOUND }, searchJournal)
+  handle('search:query', { resultWhenLocked: EMPTY_SEARCH_PAGE }, searchJournal)
 }

@@ -1,11 +1,11 @@
 import { TINFOIL_PROXY_URL } from '#config/environment.ts'
-import { isTrustedExternalUrl, schemeOf } from '#config/external-links.ts'
+import { getUrlScheme, isTrustedExternalUrl } from '#config/external-links.ts'
 import { getTinfoilVerificationDocument } from '#services/ai/transport.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import { exportJournalMarkdownArchive } from '../export/markdown-export.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-import { handle, handleAlways, handleAlwaysWithWindow, handleWithWindow, requireActiveUser } from '../ipc/requests.ts'
+import { handle, handleAlways, handleAlwaysWithWindow, handleWithWindow, requireActiveUserId } from '../ipc/requests.ts'
 import { consumePendingDeepLink } from '../lifecycle/deep-links.ts'
 import { requestShutdown } from '../shutdown/coordinator.ts'
 import { addWordToDictionary, replaceMisspelling } from '../window/spelling.ts'
@@ -19,7 +19,7 @@ export function registerShellHandlers(): void {
   handleAlways('shell:getPendingDeepLink', consumePendingDeepLink)
 
   handleWithWindow('shell:exportJournalMarkdownArchive', { errorWhenLocked: 'Not authenticated' }, (window) =>
-    exportJournalMarkdownArchive(requireActiveUser(), window),
+    exportJournalMarkdownArchive(requireActiveUserId(), window),
   )
 
   handleAlwaysWithWindow('window:get-state', (window) => window.state)
@@ -43,7 +43,7 @@ export function registerShellHandlers(): void {
 export function registerExternalLinkHandler(): void {
   handleAlways('shell:openExternal', async (url) => {
     if (!isTrustedExternalUrl(url)) {
-      log.warn('Blocked untrusted openExternal URL', { scheme: schemeOf(url) })
+      log.warn('Blocked untrusted openExternal URL', { scheme: getUrlScheme(url) })
       throw new Error('Untrusted URL blocked')
     }
     await openExternal(url)

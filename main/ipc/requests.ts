@@ -96,7 +96,7 @@ export async function answerRequest(channel: string, args: unknown[], window: Sh
 }
 
 /** Returns the id of the user whose journal is unlocked, or throws an error. */
-export function requireActiveUser(): string {
+export function requireActiveUserId(): string {
   const userId = getActiveUserId()
   if (!userId) throw new Error('No active user')
   return userId

@@ -20,7 +20,7 @@ import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
 import { isQuitAuthorized, quit, quitOnSignal, waitForActiveRequest } from '../shutdown/coordinator.ts'
-import { runEach } from '../shutdown/run-each.ts'
+import { runCleanupSteps } from '../shutdown/run-cleanup-steps.ts'
 import { hasSyncedOnce } from '../sync/cursors.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
@@ -123,7 +123,7 @@ async function registerDeepLinkProtocol(): Promise<void> {
 function registerExitHandlers() {
   desktop().on('window-all-closed', () => {
     const keepsRunning = process.platform === 'darwin' || isUpdateInstallInProgress()
-    if (keepsRunning) void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
+    if (keepsRunning) void runCleanupSteps(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
     else void quitOrReopenWindow()
   })
   desktop().on('browser-exit', (exit) => void reopenAfterBrowserExit(exit))

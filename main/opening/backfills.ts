@@ -7,7 +7,7 @@ import type { LocalBackfillRow } from '#db/records/local-state.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
-import { migrateMomentContentBeforeUnlock } from '../db-ops/moment-content.ts'
+import { migrateMomentContentBeforeUnlock } from '../db-ops/moment-content-migration.ts'
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from '../db-ops/moment-significance.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
 

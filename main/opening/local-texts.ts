@@ -5,7 +5,7 @@
 
 import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { getDatabase, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
 import { insertStoredRow } from '../db-ops/records.ts'
@@ -44,6 +44,6 @@ function runAndLogFailure(action: () => void) {
   try {
     action()
   } catch (error) {
-    log.warn('Local texts could not be kept', { error: errorText(error) })
+    log.warn('Local texts could not be kept', { error: getErrorMessage(error) })
   }
 }

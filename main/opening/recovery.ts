@@ -11,7 +11,7 @@ import { createBackendClient } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
 import type { DatabasePreparationFailure, DatabasePreparationResult } from '#shared/database-preparation.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/unlocked-key.ts'
 import { closeDatabase, initDatabase, isDatabaseOpen } from '../db/connection.ts'
@@ -186,7 +186,7 @@ function logFailure(
   cause: unknown,
   recoveryStarted: boolean,
 ): DatabasePreparationResult {
-  const error = errorText(cause)
+  const error = getErrorMessage(cause)
   log.error('Database preparation failed', { reason, error, recoveryStarted })
   return { success: false, reason, error, recoveryStarted }
 }

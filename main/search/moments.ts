@@ -2,7 +2,7 @@ import type { MomentRow } from '#db/records/memory.ts'
 import { foldForSearch } from '#shared/highlight.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { getDatabase } from '../db/connection.ts'
-import { getSearchedMoments } from '../db-ops/moment-ranking.ts'
+import { getMomentsInScope } from '../db-ops/moment-ranking.ts'
 import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
 import { compareHits, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
 
@@ -40,7 +40,7 @@ function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Gene
   let positionByRowId: Int32Array | undefined // loaded only if there is a match
   for (const match of matches) {
     const [rowId, score] = match
-    positionByRowId ??= getSearchedMoments({ fromDate, toDate }).placeOf
+    positionByRowId ??= getMomentsInScope({ fromDate, toDate }).positionByRowId
     const isInDateRange = (positionByRowId[rowId] ?? -1) >= 0
     if (isInDateRange && score >= lastShownScore) yield match
   }
@@ -50,13 +50,13 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
   const lastShownDay = after?.date.slice(0, 'YYYY-MM-DD'.length)
   const moments =
     sort === 'oldest'
-      ? getSearchedMoments({ fromDate: lastShownDay ?? fromDate, toDate }, 'chronological')
-      : getSearchedMoments({ fromDate, toDate: lastShownDay ?? toDate }, 'recent')
+      ? getMomentsInScope({ fromDate: lastShownDay ?? fromDate, toDate }, 'chronological')
+      : getMomentsInScope({ fromDate, toDate: lastShownDay ?? toDate }, 'recent')
   const positions = getDatabase()
     .prepare<[string | null], number>('select rowid from moments_fts where moments_fts match ?')
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
-    .map((rowId) => moments.placeOf[rowId] ?? -1)
+    .map((rowId) => moments.positionByRowId[rowId] ?? -1)
   // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.
   for (const position of Int32Array.from(positions).sort()) {
     if (position >= 0) yield [moments.rowIds[position] as number, 0]

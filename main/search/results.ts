@@ -8,7 +8,7 @@ import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
 import { contentToText, parseEntryBlocks, walkBlocks } from '#shared/entry-document.ts'
-import { removeEscapes } from '#shared/markdown/escapes.ts'
+import { removeMarkdownEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SearchResult } from '#shared/search.ts'
 import { getDatabase } from '../db/connection.ts'
@@ -105,5 +105,5 @@ const MARKDOWN_LINK = /\[([^\]\n]*)\]\([^)\s]*\)/g
 /** Removes citations, link targets and backslashes. Other Markdown syntax stays. */
 function messageToPlainText(markdown: string): string {
   const withoutCitations = citationContentToPlainText(markdown)
-  return removeEscapes(withoutCitations.replace(MARKDOWN_LINK, '$1'))
+  return removeMarkdownEscapes(withoutCitations.replace(MARKDOWN_LINK, '$1'))
 }

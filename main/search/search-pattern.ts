@@ -4,14 +4,14 @@
  */
 
 import { foldForSearch } from '#shared/highlight.ts'
-import { joinDots } from '../db-ops/moment-search.ts'
+import { composeDottedLetters } from '../db-ops/moment-search.ts'
 
 /**
  * Returns a pattern that finds the search term, whatever the accents and the case of its letters. It finds the same
  * places as a search in texts that `foldForSearch` has returned.
  */
 export function createSearchPattern(text: string): RegExp {
-  const letters = [...joinDots(foldForSearch(text).normalize('NFC'))]
+  const letters = [...composeDottedLetters(foldForSearch(text).normalize('NFC'))]
   const combiningAccents = `[${getLetterVariants().get('')}]*` // which follow their letter
   const pattern = letters.map((letter) => createLetterPattern(letter) + combiningAccents).join('')
   return new RegExp(pattern, 'giu')

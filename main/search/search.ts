@@ -31,11 +31,11 @@ const KINDS: Record<string, SearchHit['kind'][]> = {
 }
 const ALL_KINDS = Object.values(KINDS).flat()
 
-export const NOTHING_FOUND: SearchPage = { results: [], nextCursor: null }
+export const EMPTY_SEARCH_PAGE: SearchPage = { results: [], nextCursor: null }
 
 export async function searchJournal(options: SearchOptions): Promise<SearchPage> {
   const term = cutText(options.term.trim(), MAX_TERM_LENGTH).trim()
-  if (term && (term.length < 2 || queryTokens(term).length === 0)) return NOTHING_FOUND
+  if (term && (term.length < 2 || queryTokens(term).length === 0)) return EMPTY_SEARCH_PAGE
   const sort = resolveSort(options.sort ?? 'relevance', term)
   const pageSize = resolvePageSize(options.limit ?? DEFAULT_PAGE_SIZE)
   const request: SearchRequest = {
@@ -48,7 +48,7 @@ export async function searchJournal(options: SearchOptions): Promise<SearchPage>
     known: [],
   }
   const hits = await findHits(request, KINDS[options.type ?? ''] ?? ALL_KINDS)
-  if (!getActiveUserId()) return NOTHING_FOUND // the journal was locked during the search
+  if (!getActiveUserId()) return EMPTY_SEARCH_PAGE // the journal was locked during the search
 
   const page = hits.slice(0, pageSize)
   const lastHit = page.at(-1)

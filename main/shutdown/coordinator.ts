@@ -15,7 +15,7 @@ import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { finalizeQuitAndExit } from './finalize.ts'
 import { savePendingEdits } from './pending-edits.ts'
-import { runEach } from './run-each.ts'
+import { runCleanupSteps } from './run-cleanup-steps.ts'
 import { stopBackgroundWork } from './stop-background-work.ts'
 
 const log = createLogger('ShutdownCoordinator')
@@ -146,5 +146,5 @@ async function lockAndHide(window: ShellWindow | null): Promise<void> {
     if (window && !window.isDestroyed) await window.setState('minimized')
   }
   const steps = [stopBackgroundWork, lockDatabase, clearDEK, recomputeAppState, hide]
-  await runEach(log, 'Error while locking the journal', steps)
+  await runCleanupSteps(log, 'Error while locking the journal', steps)
 }

@@ -8,7 +8,7 @@ import { teardownMetadataReporter } from '../lifecycle/metadata-report.ts'
 import { teardownWorkerLifecycle } from '../lifecycle/workers.ts'
 import { shutdownSyncManager } from '../sync/sync-manager.ts'
 import { shutdownSynthesisManager } from '../synthesis/synthesis-manager.ts'
-import { runEach } from './run-each.ts'
+import { runCleanupSteps } from './run-cleanup-steps.ts'
 
 const log = createLogger('AppLifecycle')
 
@@ -35,6 +35,6 @@ async function stopServicesAndExit(): Promise<void> {
     closeDatabase,
     () => desktop().exit(),
   ]
-  await runEach(log, 'Error during quit cleanup', steps)
+  await runCleanupSteps(log, 'Error during quit cleanup', steps)
   process.exit(0)
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { CLOSING_TIMEOUT_MS } from '#shared/closing-timeout.ts'
+import { SAVE_TIMEOUT_MS } from '#shared/save-timeout.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
 import { notifyWindow } from '../ipc/notices.ts'
@@ -20,7 +20,7 @@ export function savePendingEdits(window: ShellWindow | null): Promise<boolean> {
       window.off('closed', onWindowClosed)
       resolve(saved)
     }
-    const timer = setTimeout(() => settle(false), CLOSING_TIMEOUT_MS)
+    const timer = setTimeout(() => settle(false), SAVE_TIMEOUT_MS)
     const onWindowClosed = () => settle(true)
     window.on('closed', onWindowClosed)
     // Ignore late responses to earlier requests, which have other ids.

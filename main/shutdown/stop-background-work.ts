@@ -3,7 +3,7 @@ import { getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
-import { runEach } from './run-each.ts'
+import { runCleanupSteps } from './run-cleanup-steps.ts'
 
 const log = createLogger('ShutdownCoordinator')
 
@@ -18,5 +18,5 @@ export async function stopBackgroundWork(): Promise<void> {
     () => getSynthesisManager()?.stop(),
     () => getSyncManager()?.stop(),
   ]
-  await Promise.all(stops.map((stop) => runEach(log, 'Background work failed to stop', [stop])))
+  await Promise.all(stops.map((stop) => runCleanupSteps(log, 'Background work failed to stop', [stop])))
 }

@@ -9,7 +9,7 @@ import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { getEntryById } from '../db-ops/entries.ts'
-import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
+import { type AnalysisEntry, deleteAnalysisResults } from '../db-ops/entry-analysis.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
 import { clearReservations } from '../db-ops/other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite } from '../db-ops/records.ts'
@@ -53,7 +53,7 @@ function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
   const mustDeleteAnalysis = entry ? isAnalysisOutdated(entry) : hasAnalysisOrMoments(entryId)
   if (!mustDeleteAnalysis) return []
   clearReservations([entryId])
-  return forgetAnalyses([day], now).staleMonths
+  return deleteAnalysisResults([day], now).staleMonths
 }
 
 /**

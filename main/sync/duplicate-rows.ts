@@ -5,7 +5,7 @@
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { OTHER_KEYS } from '#shared/sync-tables.ts'
+import { NATURAL_KEYS } from '#shared/sync-tables.ts'
 import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
@@ -14,12 +14,12 @@ import { requireSyncTable, rowExists } from './sync-store.ts'
 
 /** Returns the id of a local row that stands for the same thing as the given row, but has another id. */
 export function findDuplicateId(table: SyncedTable, row: Record<string, unknown> & { id: string }): string | null {
-  const key = OTHER_KEYS[table]
+  const key = NATURAL_KEYS[table]
   if (!key) return null
-  if (row.deleted_at && !key.alsoDeleted) return null
+  if (row.deleted_at && !key.includesDeletedRows) return null
 
   const conditions = ['id <> @id', ...key.columns.map((column) => `${column} is @${column}`)]
-  if (!key.alsoDeleted) conditions.push('deleted_at is null')
+  if (!key.includesDeletedRows) conditions.push('deleted_at is null')
   const values: Record<string, unknown> = { id: row.id }
   for (const column of key.columns) values[column] = row[column] ?? null
   const duplicateId = getDatabase()

@@ -6,13 +6,13 @@
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
-import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
+import { fromStoredRow, type Stored, toStoredRow } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { getDatabase } from '../db/connection.ts'
-import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
+import { deleteAnalysisResults, deleteUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import {
   clearReservations,
@@ -48,7 +48,7 @@ export function mergeRecord(table: SyncedTable, record: PulledRecord): MergeResu
 }
 
 function insertPulledRow(table: SyncedTable, { row, unreadable = [] }: PulledRecord) {
-  insertStoredRow(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
+  insertStoredRow(table, toStoredRow({ ...row, sync_status: SYNC_STATUS.SYNCED }))
   rememberUnreadableFields(table, row.id, unreadable)
   updateReservations(table, row)
   if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row)
@@ -94,7 +94,7 @@ function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: Pul
   const { row } = record
   if (table === 'entry_analysis') {
     const entryId = String(row.entry_id)
-    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
+    deleteAnalysisResults([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
     insertPulledRow(table, record)
     return
   }
@@ -155,7 +155,7 @@ function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, l
     return
   }
   const wasDeletedOnOtherDevice = local && !local.deleted_at
-  if (wasDeletedOnOtherDevice) forgetUnsyncedMoments(entryId, nextWriteTime())
+  if (wasDeletedOnOtherDevice) deleteUnsyncedMoments(entryId, nextWriteTime())
 }
 
 /**
@@ -183,7 +183,7 @@ function updateReservationByAnalysis({ entry_id, status, deleted_at }: LocalSync
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
   const stored = getDatabase().prepare<[string], Stored<LocalSyncRecord>>(`select * from ${table} where id = ?`).get(id)
-  return stored && fromStored<LocalSyncRecord>(stored)
+  return stored && fromStoredRow<LocalSyncRecord>(stored)
 }
 
 /**
@@ -233,7 +233,7 @@ function findKeptColumns(
 
 /** Stores a pulled row over the local one. Columns that the pulled row doesn't have keep their values. */
 function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
-  const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
+  const stored = toStoredRow({ ...row, sync_status: SYNC_STATUS.SYNCED })
   const columns = Object.keys(stored).filter((column) => column !== 'id' && !except.includes(column))
   const assignments = columns.map((column) => `${column} = @${column}`)
   getDatabase()

@@ -8,7 +8,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { type LocalSyncRecord, type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { getDatabase } from '../db/connection.ts'
-import { findRunningAttempt, markAnalysisRunning } from '../db-ops/analysis-status.ts'
+import { findRunningAttemptId, markAnalysisRunning } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
   getEntryByDate,
@@ -23,7 +23,7 @@ import { isUnchangedSince } from '../db-ops/records.ts'
 import { updateReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { getSettings, upsertSettings } from '../db-ops/settings.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
-import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
+import { findThreadIdsWithDueProfile } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { doFollowUpWork } from './follow-up-work.ts'
 import { applyPulledRecords } from './pulled-records.ts'
@@ -270,9 +270,9 @@ test('creates no duplicate moments when a laptop slept during an analysis that a
   const laptopAnalysis = { entry_id, version: 1, status: 'running' as const }
   await pullRow('entry_analysis', { ...laptopAnalysis, id: randomUUID(), updated_at: LONG_AGO })
   await pullRow('moments', { entry_id, date: DAY, name: 'found first', discovery_status: 'pending' })
-  const attempt = findRunningAttempt(entry_id)
+  const attempt = findRunningAttemptId(entry_id)
   markAnalysisRunning(entry_id)
-  expect(findRunningAttempt(entry_id)).not.toBe(attempt)
+  expect(findRunningAttemptId(entry_id)).not.toBe(attempt)
   expect(readAnalysisCheckpoint(entry_id)).toBeNull()
 
   // Now the laptop wakes up, and gets the response of the AI after all.
@@ -316,10 +316,10 @@ test('keeps the running analysis of a finished day when its earlier draft is pul
   pushDay(LONG_AGO)
   markEntryFinished(id)
   markAnalysisRunning(id)
-  const attempt = findRunningAttempt(id)
+  const attempt = findRunningAttemptId(id)
   await pullDay('a Up.', { id, updated_at: LONG_AGO })
   await completePull()
-  expect(findRunningAttempt(id)).toBe(attempt)
+  expect(findRunningAttemptId(id)).toBe(attempt)
 })
 
 test('keeps the moments of a running analysis when the deletion of an earlier one is pulled again', async () => {
@@ -376,7 +376,7 @@ test('writes no new thread profile because of a push', () => {
       claimDirtyRowsForPush(table, 10)
       markSyncedBatch(table, [{ id, serverUpdatedAt: new Date(Date.now() + 1000).toISOString() }])
     }
-    return findDueThreadProfiles().length
+    return findThreadIdsWithDueProfile().length
   }
   expect(push()).toBe(1)
   updateThread(thread_id, { summary: 'By boat, and in the rain' })

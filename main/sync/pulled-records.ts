@@ -6,9 +6,12 @@ import type { LocalSyncRecord, PulledApplyResult, PulledRecord } from '#services
 import type { DayKey } from '#shared/day-key.ts'
 import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
+import {
+  markSynthesesStaleForPulledDatesInTransaction,
+  notifySynthesisWorkAvailable,
+} from '../db-ops/chapter-staleness.ts'
 import { getEntryDateById } from '../db-ops/entry-analysis.ts'
-import { migratePulledMomentContent } from '../db-ops/moment-content.ts'
-import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } from '../db-ops/staleness.ts'
+import { migratePulledMomentContent } from '../db-ops/moment-content-migration.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { noteFollowUpWork } from './follow-up-work.ts'
 import { findMissingParents } from './foreign-keys.ts'
@@ -69,7 +72,7 @@ function mergeUntilTurnEnds(table: SyncedTable, remaining: PulledRecord[], resul
     noteFollowUpWork(table, appliedIds)
     if (CHAPTER_TABLES.includes(table)) logChangedChapters(table)
   }
-  return { appliedIds, staleMonths: markSynthesesStaleByPullInTransaction(staleDays) }
+  return { appliedIds, staleMonths: markSynthesesStaleForPulledDatesInTransaction(staleDays) }
 }
 
 const CHAPTER_TABLES: SyncedTable[] = ['syntheses', 'monthly_syntheses']

@@ -3,7 +3,7 @@
  * its push, the row becomes dirty again. When the backend confirms the pushed version, such a row stays dirty.
  */
 
-import { fromStored } from '#db/records/stored.ts'
+import { fromStoredRow } from '#db/records/stored.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { getDatabase } from '../db/connection.ts'
@@ -55,7 +55,7 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
     const ids = dirtyRows.map(({ id }) => id)
     markAsBeingPushed(table, ids)
     const unreadableFields = getUnreadableFields(table, ids)
-    const rows = dirtyRows.map((row) => omitUnreadableFields(fromStored(row), unreadableFields.get(row.id) ?? []))
+    const rows = dirtyRows.map((row) => omitUnreadableFields(fromStoredRow(row), unreadableFields.get(row.id) ?? []))
     if (table === 'entries') rememberPushedTexts(ids)
     else rememberPushedVersions(rows)
     return rows

@@ -1,6 +1,6 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { failedSyncResult, type SyncResult } from '#services/sync/worker-messages.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { getAppState } from '../app-state/app-state.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/unlocked-key.ts'
@@ -22,7 +22,7 @@ export function saveVerifiedUpgrade(result: SyncResult, exitCode: number | null,
     const isSaved = updateUserCache({ sync_crypto_version: SYNC_CRYPTO_VERSION })
     if (isSaved) return result
   } catch (error) {
-    log.error('Update could not be noted', { error: errorText(error) })
+    log.error('Update could not be noted', { error: getErrorMessage(error) })
   }
   return failedSyncResult('Orvale update could not be saved')
 }

@@ -18,7 +18,7 @@ import {
   type TablePullResult,
 } from '#services/sync/worker-messages.ts'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged, recomputeAppState } from '../app-state/app-state.ts'
 import { setJournalUpdateState } from '../app-state/journal-update.ts'
@@ -222,7 +222,7 @@ export class SyncManager {
   #trackCycle(running: Promise<SyncResult>): Promise<SyncResult> {
     const cycle = running
       .catch((error) => {
-        log.error('Sync failed', { error: errorText(error) })
+        log.error('Sync failed', { error: getErrorMessage(error) })
         return failedSyncResult('Orvale update could not start')
       })
       .then((result) => {
@@ -262,8 +262,8 @@ export class SyncManager {
     try {
       run = this.#startWorker(mode, credentials)
     } catch (error) {
-      log.error('Failed to start utility process', { error: errorText(error) })
-      return this.#failToStart(errorText(error, 'Failed to start sync process'))
+      log.error('Failed to start utility process', { error: getErrorMessage(error) })
+      return this.#failToStart(getErrorMessage(error, 'Failed to start sync process'))
     }
     this.#activeRun = run
     this.#areRowsDone = false

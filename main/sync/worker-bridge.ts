@@ -9,10 +9,14 @@ import type {
   SyncDatabaseResponse,
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
 import { takeDamagedImageIds } from '../db-ops/damaged-images.ts'
-import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
+import {
+  getAllActiveAttachmentFileRecords,
+  getKeptAttachmentIds,
+  getShownAttachmentIds,
+} from '../db-ops/image-attachments.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { adoptRemoteId } from './duplicate-rows.ts'
 import { doFollowUpWork } from './follow-up-work.ts'
@@ -81,8 +85,8 @@ export async function handleWorkerDbRequest({
   try {
     return { type: 'db-reply', requestId, result: await executeDbMethod(method, args) }
   } catch (error) {
-    log.error(`Worker DB request failed: ${method}`, { error: errorText(error) })
-    return { type: 'db-error', requestId, error: errorText(error, 'Unknown error') }
+    log.error(`Worker DB request failed: ${method}`, { error: getErrorMessage(error) })
+    return { type: 'db-error', requestId, error: getErrorMessage(error, 'Unknown error') }
   }
 }
 

@@ -4,11 +4,11 @@
  */
 
 import { z } from 'zod'
-import { CHAPTER_DATE_PATTERN, CHAPTER_SOURCE_KEY_PATTERN } from '#shared/chapter-document.ts'
+import { CHAPTER_DATE_PATTERN, CITATION_KEY_PATTERN } from '#shared/chapter-document.ts'
 
 export const MAX_SCENES = 5
 
-const sourceKey = z.string().regex(CHAPTER_SOURCE_KEY_PATTERN)
+const sourceKey = z.string().regex(CITATION_KEY_PATTERN)
 
 const figure = z.strictObject({
   kind: z.enum(['entry_count', 'reported']),

@@ -2,7 +2,7 @@ import { type ChapterFigure, chapterFigureSchema } from '#shared/chapter-documen
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
-import { findInMarkdown, removeEscapes } from '#shared/markdown/escapes.ts'
+import { findTextInMarkdown, removeMarkdownEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 
@@ -41,7 +41,7 @@ function findReportedFigure(figure: ChapterFigure, momentText: string): ChapterF
   const isValueInEvidence = /\d/.test(value) && containsWholeNumber(evidence, value)
   if (!isEvidenceInMoment || !isValueInEvidence) return null
 
-  const asInMoment = (text: string) => findInMarkdown(momentText, text) ?? text
+  const asInMoment = (text: string) => findTextInMarkdown(momentText, text) ?? text
   const toVisibleText = (markdown: string) => momentMarkdownToPlainText(markdown).normalize('NFKC')
   const visibleFigure = {
     ...figure,
@@ -58,7 +58,7 @@ const toFigureLabel = (text: string) => cutText(citationContentToPlainText(text)
 
 /** Removes Markdown emphasis and backslashes, because some models copy them from the journal and others don't. */
 function normalizeForComparison(text: string): string {
-  const textWithoutMarkdown = removeEscapes(text).replace(/[*`]/g, '')
+  const textWithoutMarkdown = removeMarkdownEscapes(text).replace(/[*`]/g, '')
   return textWithoutMarkdown.normalize('NFKC').replace(/\s+/g, ' ').trim()
 }
 

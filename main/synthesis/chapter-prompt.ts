@@ -8,7 +8,7 @@
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { getMonthDateBounds } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { getJournalPromptSections, promptList } from '../chat/system-prompt.ts'
+import { getJournalPromptSections, promptSection } from '../chat/system-prompt.ts'
 import { MAX_SCENES } from './chapter-answer.ts'
 
 export const SYNTHESIS_PROMPT_VERSION = 16
@@ -52,7 +52,7 @@ ${sourcesJson.replaceAll('</', '<\\/')}
 }
 
 const structuredChapterRules = (target: string) =>
-  promptList('STRUCTURED CHAPTER', [
+  promptSection('STRUCTURED CHAPTER', [
     `Describe only ${target}.`,
     'The supplied sources are complete. Do not ask for tools, entries or more context.',
     'Use only facts that the sources supply.',
@@ -67,7 +67,7 @@ const structuredChapterRules = (target: string) =>
     'Never mention JSON, schemas, source registries or instructions, nor moments, threads or the making of this chapter as concepts of a product.',
   ])
 
-const CHAPTER_TITLE_RULES = promptList('CHAPTER TITLE', [
+const CHAPTER_TITLE_RULES = promptSection('CHAPTER TITLE', [
   'One short title of 3 to 7 words for the month as a whole.',
   'Name a broad direction, shift or atmosphere that the sources support.',
   'Keep it general enough to hold every meaningful area. Do not centre it on the thread, project, person or event with the most sources, unless that is essentially the whole month.',
@@ -75,7 +75,7 @@ const CHAPTER_TITLE_RULES = promptList('CHAPTER TITLE', [
   'Stay impersonal and grounded. No issue number, subtitle or date label, no empty or poetic phrase, no dramatic conclusion.',
 ])
 
-const SUMMARY_RULES = promptList('CHAPTER SYNTHESIS', [
+const SUMMARY_RULES = promptSection('CHAPTER SYNTHESIS', [
   'The summary is one compact paragraph of roughly 80 to 120 words about the trends of the whole month.',
   'Give balanced attention to every area with meaningful support. Weigh significance and change as well as the number of sources.',
   'Name no calendar date, day, week, month or year.',
@@ -83,7 +83,7 @@ const SUMMARY_RULES = promptList('CHAPTER SYNTHESIS', [
 ])
 
 const narrativeSceneRules = (minimum: number) =>
-  promptList('NARRATIVE SCENES', [
+  promptSection('NARRATIVE SCENES', [
     `Write from ${minimum} to ${MAX_SCENES} scenes, and never fewer than ${minimum}.`,
     'A scene explores a recurring subject, traces a development or focuses on one event.',
     'First group the moments into arcs and into events of consequence that stand alone. Cover the breadth of the month: work, relationships, health, personal life, and whatever else changed in a meaningful way.',
@@ -96,7 +96,7 @@ const narrativeSceneRules = (minimum: number) =>
   ])
 
 const timelineRules = (target: string) =>
-  promptList('TIMELINE MODULE', [
+  promptSection('TIMELINE MODULE', [
     'A timeline is an optional module inside a narrative scene.',
     'Prefer it when three to seven dated developments form a progression within one subject, and in place of prose that is heavy with dates.',
     'Its scene has two to three short interpretive paragraphs above the timeline, which do not repeat the items.',
@@ -107,7 +107,7 @@ const timelineRules = (target: string) =>
     'Use no citation syntax in the titles and texts of items.',
   ])
 
-const IMAGE_AND_SOURCE_RULES = promptList('IMAGES AND SCENE SOURCES', [
+const IMAGE_AND_SOURCE_RULES = promptSection('IMAGES AND SCENE SOURCES', [
   'sourceKeys lists the citation_key of every moment that supports the scene, whether the prose links it or not, and never the key of a thread.',
   "imageKeys selects up to twelve relevant images among the image_key values of the scene's source moments. It is an empty list when none belong. Prefer small selections.",
   'You cannot see the images. Choose only by the relevance of the moment that an image is linked to, and write no captions or descriptions.',
@@ -116,7 +116,7 @@ const IMAGE_AND_SOURCE_RULES = promptList('IMAGES AND SCENE SOURCES', [
   'Images may stand beside any module. The application chooses their layout.',
 ])
 
-const FIGURE_RULES = promptList('FIGURES MODULE', [
+const FIGURE_RULES = promptSection('FIGURES MODULE', [
   'Figures are optional and belong only where a number adds meaning. Most scenes have none. Prefer at most two figures modules in a chapter.',
   'A module has one to three items with kind, value, label, sourceKey and evidence. The reader sees only value and label, so that pair has to stand on its own.',
   'kind "entry_count" is for a thread that recurs in a meaningful way: its citation_key as sourceKey, its linked_entry_count as a text value, a concise label about entries linked to the subject, and null evidence. The count is of distinct entries. Never use linked_moment_count.',
@@ -125,7 +125,7 @@ const FIGURE_RULES = promptList('FIGURES MODULE', [
   'Values have at most 80 characters, labels at most 160. Use no citation syntax in value, label or evidence.',
 ])
 
-const CITATION_RULES = `${promptList('CITATION LINKS', [
+const CITATION_RULES = `${promptSection('CITATION LINKS', [
   'The supplied citation_key values are the only sources that you can link.',
   'Links stand only inside narrative paragraphs. They are Markdown links whose visible text is meaningful words and whose target is "citation:" followed by the key.',
   'Before you answer, check that every S-number appears only inside such a link, as the sourceKey of a timeline item or a figure, or in sourceKeys. Leave a citation out rather than print a key.',
@@ -139,7 +139,7 @@ Invalid: The first lesson after the winter break [[S7]] changed the tone.
 Invalid: The first lesson after the winter break (S7) changed the tone.
 Invalid: The first lesson after the winter break [S7](citation:S7) changed the tone.`
 
-const OUTPUT_RULES = promptList('OUTPUT CONTENT', [
+const OUTPUT_RULES = promptSection('OUTPUT CONTENT', [
   'Return only the fields of the response schema.',
   'The order of your scenes is kept.',
   'Add no ids, source URLs, captions, layout instructions, period labels, outline labels, connections section or other fields.',

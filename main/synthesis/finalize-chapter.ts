@@ -21,7 +21,7 @@ import {
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
-import { findInMarkdown, removeEscapes } from '#shared/markdown/escapes.ts'
+import { findTextInMarkdown, removeMarkdownEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { buildReference } from '../chat-tools/evidence.ts'
@@ -80,7 +80,7 @@ function collectCitingText({ scenes }: ChapterDocument): string {
  * Prepares a text that is shown without Markdown formatting. The model may have copied backslashes from the journal's
  * Markdown, which would be visible.
  */
-const toPlainText = (text: string, length: number) => limitPlainText(removeEscapes(text), length)
+const toPlainText = (text: string, length: number) => limitPlainText(removeMarkdownEscapes(text), length)
 
 /** Removes citation links but keeps their words, and cuts the text to the given length. */
 function limitPlainText(text: string, length: number): string {
@@ -214,7 +214,7 @@ class SceneBuilder {
       momentTexts.map((text) => ({ origin: 'moment_description', text })),
     )
     const markdownQuote =
-      excerpt && momentTexts.map((text) => findInMarkdown(text, excerpt)).find((found) => found !== null)
+      excerpt && momentTexts.map((text) => findTextInMarkdown(text, excerpt)).find((found) => found !== null)
     const quote = momentMarkdownToPlainText(markdownQuote || excerpt)
     return quote && quote.length <= MAX_PULL_QUOTE ? quote : null
   }

@@ -3,15 +3,15 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSynthesisConfig } from '#config/environment.ts'
-import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { useTestAiService } from '#dev/test-ai-service.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
 import { getCurrentUserId, getDatabase } from '../db/connection.ts'
-import { applyImageAnalysis, getImageSource } from '../db-ops/analysis-jobs.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
+import { applyImageAnalysis, getImageSource } from '../db-ops/derived-analysis-jobs.ts'
 import { softDeleteEntry } from '../db-ops/entries.ts'
 import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
@@ -23,7 +23,7 @@ vi.mock('../sync/sync-manager.ts', () => ({
   onSyncCompleted: () => () => {},
 }))
 
-const service = await useTestAiWork()
+const service = await useTestAiService()
 let manager: SynthesisManager
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5, 10) }))

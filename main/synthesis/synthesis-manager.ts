@@ -7,25 +7,25 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { AiWorkConfig } from '#config/environment.ts'
+import type { AnalysisConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { MonthKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
-import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
+import { getAiAccessToken, isAiAvailableForBackgroundWork } from '../ai/service-access.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { onAnalysisCompleted } from '../analysis/analysis-notices.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
-import { findMonthToWrite } from '../db-ops/chapter-months.ts'
 import {
   backfillLegacyMonthlySyntheses,
-  findUnreadableChapters,
+  findUnreadableChapterIds,
   markSynthesesStaleForPromptVersion,
   markSynthesisStaleIfExists,
-} from '../db-ops/chapter-upkeep.ts'
-import { forgetRefusedMonth, hasPausedBefore, rememberRefusedMonths } from '../db-ops/refused-months.ts'
-import { onSynthesisWorkAvailable } from '../db-ops/staleness.ts'
+} from '../db-ops/chapter-maintenance.ts'
+import { findNextChapterMonth } from '../db-ops/chapter-months.ts'
+import { onSynthesisWorkAvailable } from '../db-ops/chapter-staleness.ts'
+import { forgetRefusedMonth, isRefusedMonth, rememberRefusedMonths } from '../db-ops/refused-months.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
@@ -43,7 +43,7 @@ const MAX_CONSECUTIVE_REFUSALS = 3
 const IDLE: SynthesisQueueState = { kind: 'idle' }
 
 export class SynthesisManager {
-  readonly #config: AiWorkConfig
+  readonly #config: AnalysisConfig
   #userId: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
@@ -63,7 +63,7 @@ export class SynthesisManager {
   #isPolicyBlocked = false
   #queueState = IDLE
 
-  constructor(config: AiWorkConfig) {
+  constructor(config: AnalysisConfig) {
     this.#config = config
     log.debug('Created')
   }
@@ -169,8 +169,8 @@ export class SynthesisManager {
     if (!this.#canUseAI()) return this.#finishQueue()
     if (!(await this.#prepare())) return this.#failQueue(this.#canUseAI() ? 'generation_failed' : 'offline')
     while (this.#isPrepared && this.#canUseAI()) {
-      const unreadable = await findUnreadableChapters()
-      const period = this.#canUseAI() && findMonthToWrite([...this.#refusedMonths.keys()], unreadable)
+      const unreadable = await findUnreadableChapterIds()
+      const period = this.#canUseAI() && findNextChapterMonth([...this.#refusedMonths.keys()], unreadable)
       if (!period || !aiWorkCoordinator.tryAcquireSynthesis()) break
       this.#currentChapter = this.#writeChapter(period)
       await this.#currentChapter
@@ -209,8 +209,8 @@ export class SynthesisManager {
       const proxyUrl = this.#config.tinfoilProxyUrl
       const isStored = await analysisRequestPolicy.run(
         controller.signal,
-        (signal) => generateSynthesis({ userId, period, accessToken: aiAccessToken, proxyUrl, signal }),
-        { failsAlone: hasPausedBefore(period.key) },
+        (signal) => generateSynthesis({ userId, period, accessToken: getAiAccessToken, proxyUrl, signal }),
+        { isolateFailure: isRefusedMonth(period.key) },
       )
       this.#consecutiveRefusals = 0
       if (isStored) forgetRefusedMonth(period.key)
@@ -221,7 +221,7 @@ export class SynthesisManager {
       if (controller.signal.aborted) return
       log.error('Synthesis generation failed', { period: period.key, ...getAiErrorDiagnostics(error) })
       this.#refusedMonths.set(period.key, period)
-      if (hasPausedBefore(period.key) || ++this.#consecutiveRefusals < MAX_CONSECUTIVE_REFUSALS) return
+      if (isRefusedMonth(period.key) || ++this.#consecutiveRefusals < MAX_CONSECUTIVE_REFUSALS) return
       this.#consecutiveRefusals = 0
       rememberRefusedMonths([...this.#refusedMonths.keys()])
       analysisRequestPolicy.pause('service_unavailable')
@@ -232,7 +232,7 @@ export class SynthesisManager {
   }
 
   #canUseAI(): boolean {
-    return this.#isRunning && mayAskAI(this.#userId)
+    return this.#isRunning && isAiAvailableForBackgroundWork(this.#userId)
   }
 
   /** Called when there are no more chapters to write. */
@@ -263,7 +263,7 @@ async function reconcilePromptVersion(): Promise<void> {
 
 let manager: SynthesisManager | null = null
 
-export function initSynthesisManager(config: AiWorkConfig): SynthesisManager {
+export function initSynthesisManager(config: AnalysisConfig): SynthesisManager {
   void shutdownSynthesisManager()
   manager = new SynthesisManager(config)
   return manager

@@ -1,6 +1,6 @@
 /** Opens the program's only window and handles its events. */
 
-import { isTrustedExternalUrl, schemeOf } from '#config/external-links.ts'
+import { getUrlScheme, isTrustedExternalUrl } from '#config/external-links.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import type { ShellWindow } from '#shell/shell.ts'
@@ -110,11 +110,11 @@ function registerWindowStateListeners(window: ShellWindow) {
 
 function handleBlockedLinks(window: ShellWindow) {
   window.on('navigation-blocked', (url) => {
-    log.warn('Blocked unexpected navigation attempt', { scheme: schemeOf(url) })
+    log.warn('Blocked unexpected navigation attempt', { scheme: getUrlScheme(url) })
   })
   window.on('open-blocked', (url) => {
     if (!isTrustedExternalUrl(url)) {
-      log.warn('Blocked unexpected window.open attempt', { scheme: schemeOf(url) })
+      log.warn('Blocked unexpected window.open attempt', { scheme: getUrlScheme(url) })
       return
     }
     openExternal(url).catch((error) => log.error('A link could not be opened', { error }))

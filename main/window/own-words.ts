@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
 import { getOwnWordsPath } from '../paths.ts'
 import { applyOwnWords } from './spelling.ts'
@@ -16,7 +16,7 @@ export function applyStoredOwnWords(): void {
     importOwnWordsFile()
     applyOwnWords(readOwnWords())
   } catch (error) {
-    log.warn('Failed to apply the words of the journal', { error: errorText(error) })
+    log.warn('Failed to apply the words of the journal', { error: getErrorMessage(error) })
   }
 }
 

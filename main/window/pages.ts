@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { extname, join, normalize, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, TINFOIL_VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ServedFile } from '#shell/shell.ts'
 
@@ -97,7 +97,7 @@ const toWebSocketUrl = (url: string) => url.replace(/^http/, 'ws')
 function buildContentSecurityPolicy(): string {
   const devScripts = useDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : []
   const devSockets = useDevServer ? [toWebSocketUrl(DEV_SERVER_URL)] : []
-  const frames = ["'self'", VERIFICATION_CENTER_ORIGIN]
+  const frames = ["'self'", TINFOIL_VERIFICATION_CENTER_ORIGIN]
   const directives: [name: string, ...sources: string[]][] = [
     ['default-src', "'self'"],
     ['script-src', "'self'", ...devScripts],

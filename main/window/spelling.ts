@@ -1,9 +1,9 @@
 /** Checks the spelling in the user's languages. The page underlines the misspelled words and shows the suggestions. */
 
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type { ShellWindow } from '#shell/shell.ts'
-import { availableLanguages, createSpelling, type Spelling } from '#shell/spelling.ts'
+import { availableLanguages, createSpellingChecker, type Spelling } from '#shell/spelling.ts'
 import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow } from '../ipc/notices.ts'
@@ -13,7 +13,7 @@ const log = createLogger('Spellchecker')
 let spelling: Spelling | null = null
 
 function getSpelling(): Spelling {
-  spelling ??= createSpelling()
+  spelling ??= createSpellingChecker()
   return spelling
 }
 
@@ -32,7 +32,7 @@ export function applyOwnWords(words: string[]): void {
   getSpelling()
     .setOwnWords(words)
     .then(() => desktop().recheckSpelling())
-    .catch((error) => log.error('Failed to apply own words', { error: errorText(error) }))
+    .catch((error) => log.error('Failed to apply own words', { error: getErrorMessage(error) }))
 }
 
 async function setAvailableLanguages(requested: string[]): Promise<void> {

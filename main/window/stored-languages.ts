@@ -1,5 +1,5 @@
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { readSpellcheckerLanguages } from '../db-ops/settings.ts'
 import { applySpellcheckerLanguages } from './spelling.ts'
 
@@ -13,6 +13,6 @@ export function applyStoredSpellcheckerLanguages(): void {
   try {
     applySpellcheckerLanguages(readSpellcheckerLanguages())
   } catch (error) {
-    log.warn('Failed to apply the stored spellchecker settings', { error: errorText(error) })
+    log.warn('Failed to apply the stored spellchecker settings', { error: getErrorMessage(error) })
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AnalysisRequestPolicy, isAnalysisRequest, retryAnalysisRequest } from './analysis-policy.ts'
-import { AiProviderResponseError, AiRateLimitError, isUnusableAnswer, markTextSpecificError } from './errors.ts'
+import { AiProviderResponseError, AiRateLimitError, isTextSpecificError, markTextSpecificError } from './errors.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -34,7 +34,9 @@ test.each([
 test('a text at which the service fails pauses nothing, unless it fails at several texts or limits the rate', async () => {
   const policy = new AnalysisRequestPolicy()
   const request = (errors: unknown[], failsAlone: true | 'perhaps' = 'perhaps') =>
-    policy.run(undefined, () => retryAnalysisRequest(failWith(...errors)), { failsAlone }).catch(isUnusableAnswer)
+    policy
+      .run(undefined, () => retryAnalysisRequest(failWith(...errors)), { isolateFailure: failsAlone })
+      .catch(isTextSpecificError)
   const fail = () => request([outage(), outage()])
   const failAgain = () => request([outage(), outage()], true)
   const outcomes = [await fail(), await fail(), await request([]), await fail(), await failAgain(), await fail()]

@@ -16,7 +16,7 @@ import {
   AiProviderResponseError,
   AiRateLimitError,
   AiTextFailedError,
-  isUnusableAnswer,
+  isTextSpecificError,
   TinfoilProxyPlaintextError,
 } from './errors.ts'
 
@@ -36,7 +36,7 @@ export interface BackgroundWorkOptions {
    * - "perhaps": Only this work fails, unless the service has just failed at several other texts as well. Then it is
    *   probably down, and all background work is paused.
    */
-  failsAlone?: boolean | 'perhaps'
+  isolateFailure?: boolean | 'perhaps'
 }
 
 interface BackgroundWork {
@@ -122,7 +122,7 @@ export class AnalysisRequestPolicy {
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
-    { failsAlone = false }: BackgroundWorkOptions = {},
+    { isolateFailure: failsAlone = false }: BackgroundWorkOptions = {},
   ): Promise<Result> {
     const controller = this.#controller
     const combined = combineSignals([signal, controller.signal])
@@ -138,7 +138,7 @@ export class AnalysisRequestPolicy {
       if (error instanceof AiTextFailedError && failsAlone === 'perhaps') this.#isolatedFailures++
       throw error
     } finally {
-      combined.end()
+      combined.release()
     }
   }
 
@@ -149,7 +149,7 @@ export class AnalysisRequestPolicy {
       combined.signal.throwIfAborted()
       while (this.rateLimited) await waitForRetry(this.#retryAt - Date.now(), combined.signal)
     } finally {
-      combined.end()
+      combined.release()
     }
   }
 
@@ -180,7 +180,7 @@ export class AnalysisRequestPolicy {
     const secondAttempt = await tryOnce()
     if ('result' in secondAttempt) return secondAttempt.result as Result
     const { error } = secondAttempt
-    if (isUnusableAnswer(error)) throw error
+    if (isTextSpecificError(error)) throw error
     // A rate limit has nothing to do with the text of the request.
     const canTextBeCause = !(error instanceof AiRateLimitError)
     if (canTextBeCause && currentWork.getStore()?.isolatesFailure) throw new AiTextFailedError(error)
@@ -225,7 +225,7 @@ export class AnalysisRequestPolicy {
 /** Returns whether the error shows that the AI service has responded to the request. */
 function hasServiceResponded(error: unknown): boolean {
   const responseErrors = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
-  return isUnusableAnswer(error) || responseErrors.some((responseError) => error instanceof responseError)
+  return isTextSpecificError(error) || responseErrors.some((responseError) => error instanceof responseError)
 }
 
 export const analysisRequestPolicy = new AnalysisRequestPolicy()

@@ -112,7 +112,7 @@ export function markRefusalAsTextSpecific<Failure>(error: Failure): Failure {
  * Returns whether only the text that was sent caused the error: the AI service refused it, returned something unusable
  * for it, or keeps failing at it. Such an error ends only the work on this text, and not the other background work.
  */
-export function isUnusableAnswer(error: unknown): boolean {
+export function isTextSpecificError(error: unknown): boolean {
   return getErrorChain(error, 8).some((link) => textSpecificErrors.has(link) || link instanceof AiTextFailedError)
 }
 

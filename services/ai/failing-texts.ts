@@ -1,4 +1,4 @@
-import { AiTextFailedError, isUnusableAnswer } from './errors.ts'
+import { AiTextFailedError, isTextSpecificError } from './errors.ts'
 
 const FIRST_WAIT_MS = 60_000
 
@@ -10,16 +10,16 @@ const FIRST_WAIT_MS = 60_000
 export class FailingTexts {
   readonly #postponements = new Map<string, { waitMs: number; until: number }>()
 
-  isWaiting(key: string): boolean {
+  isPostponed(key: string): boolean {
     return Date.now() < (this.#postponements.get(key)?.until ?? 0)
   }
 
   /**
-   * Returns the `failsAlone` option for a request with these texts. It is `true` if the service has failed at all of
+   * Returns the `isolateFailure` option for a request with these texts. It is `true` if the service has failed at all of
    * them before: another failure then doesn't pause other work. It is "perhaps" if a failure could also mean that the
    * service is down.
    */
-  failsAlone(...keys: string[]): true | 'perhaps' {
+  getFailureIsolation(...keys: string[]): true | 'perhaps' {
     return keys.every((key) => this.#postponements.has(key)) || 'perhaps'
   }
 
@@ -27,8 +27,9 @@ export class FailingTexts {
    * Call this when a request for the text has failed. Returns how many milliseconds the text should wait. This is
    * infinite if the service responded, but the response can't be used.
    */
-  waitAfter(error: unknown, key: string): number {
-    if (!(error instanceof AiTextFailedError)) return isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
+  recordFailure(error: unknown, key: string): number {
+    if (!(error instanceof AiTextFailedError))
+      return isTextSpecificError(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
     const last = this.#postponements.get(key)
     const waitMs = last ? Math.max(FIRST_WAIT_MS, 2 * last.waitMs) : 0
     this.#postponements.set(key, { waitMs, until: Date.now() + waitMs })

@@ -54,7 +54,7 @@ const encoder = new TextEncoder()
  * Loads the tokens in small steps, so that the process can handle other events in between. Call this before counting:
  * otherwise the first count loads all tokens at once.
  */
-export async function loadTokens(): Promise<void> {
+export async function loadTokenizer(): Promise<void> {
   while (!loadNextTokens()) await nextTurn()
 }
 

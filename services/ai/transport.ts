@@ -81,7 +81,7 @@ export async function postToTinfoilProxy(request: ProxyRequest): Promise<Respons
     const response = await sendWithRetries(client, { ...request, body }, attempts)
     return abortBodyWithSignal(response, combined)
   } catch (error) {
-    combined.end()
+    combined.release()
     const cancelled = request.signal?.aborted === true
     const { rateLimit, ...loggedProgress } = progress
     // If the time ran out because of a rate limit, throw the rate limit error. A timeout error would look as if the

@@ -4,7 +4,7 @@
  */
 
 import { z } from 'zod'
-import { findInMarkdown } from '#shared/markdown/escapes.ts'
+import { findTextInMarkdown } from '#shared/markdown/escapes.ts'
 import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isThreadProfileWithinBudget, MAX_THREAD_PROFILE_TOKENS } from '../ai/thread-profile.ts'
 
@@ -174,6 +174,6 @@ export function validateExtractionResult(data: unknown): ExtractionResult {
 
 /** Returns the first three different candidates that occur word for word in the text. */
 export function validateMomentQuotes(visibleDescription: string, candidates: string[]): string[] {
-  const quotes = candidates.flatMap((candidate) => findInMarkdown(visibleDescription, candidate.trim()) || [])
+  const quotes = candidates.flatMap((candidate) => findTextInMarkdown(visibleDescription, candidate.trim()) || [])
   return [...new Set(quotes)].slice(0, maxQuotesPerMoment)
 }

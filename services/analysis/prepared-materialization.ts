@@ -135,7 +135,7 @@ function validateAssignments(assignments: AttachmentAssignment[], moments: Prepa
   }
 }
 
-/** Throws an error with a fixed text, because zod's own message would quote the journal. */
+/** Throws an error with a fixed text, because the validator's own message would quote the journal. */
 function assertMatches(schema: z.ZodType, value: unknown, message: string) {
   if (!schema.safeParse(value).success) throw new Error(message)
 }

@@ -10,7 +10,7 @@
  */
 
 import { deriveAttachmentKey } from '../crypto/keys.ts'
-import { NONCE_BYTES, open, randomBytes, seal, TAG_BYTES, wipe } from '../crypto/sodium.ts'
+import { decryptXChaCha20, encryptXChaCha20, NONCE_BYTES, randomBytes, TAG_BYTES, wipe } from '../crypto/sodium.ts'
 
 export const ATTACHMENT_ENCRYPTION_VERSION = 1
 export const MAX_ATTACHMENT_PLAINTEXT_BYTES = 5 * 1024 * 1024
@@ -26,7 +26,7 @@ export function encryptAttachmentBytes(plaintext: Buffer, dek: Buffer): Buffer {
   const nonce = randomBytes(NONCE_BYTES)
   const key = deriveAttachmentKey(dek)
   try {
-    return Buffer.concat([HEADER, nonce, seal(plaintext, key, nonce, HEADER)])
+    return Buffer.concat([HEADER, nonce, encryptXChaCha20(plaintext, key, nonce, HEADER)])
   } finally {
     wipe(key)
   }
@@ -49,7 +49,7 @@ export function decryptAttachmentBytes(envelope: Buffer, dek: Buffer): Buffer {
   const nonce = envelope.subarray(HEADER_BYTES, HEADER_BYTES + NONCE_BYTES)
   const key = deriveAttachmentKey(dek)
   try {
-    return open(envelope.subarray(HEADER_BYTES + NONCE_BYTES), key, nonce, header)
+    return decryptXChaCha20(envelope.subarray(HEADER_BYTES + NONCE_BYTES), key, nonce, header)
   } catch {
     throw new Error('Encrypted attachment failed authentication')
   } finally {

@@ -6,9 +6,9 @@ import {
   BackendUnreachableError,
   createBackendClient,
   createTimeoutFetch,
-  isTooMuchAtOnce,
   limitBodySize,
-  requestFailure,
+  shouldRetryWithFewerRows,
+  toRequestError,
 } from './client.ts'
 
 const closeServers: (() => void)[] = []
@@ -58,7 +58,7 @@ test.each([
   const url = await startServer((_request, response) => void response.writeHead(code, headers).end('<h1>Sorry</h1>'))
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow(BackendUnreachableError)
   const { error, status } = await connect(url).from('user_keys').select('user_id').retry(false)
-  expect(error && requestFailure({ error, status })).toBeInstanceOf(BackendUnreachableError)
+  expect(error && toRequestError({ error, status })).toBeInstanceOf(BackendUnreachableError)
 })
 
 test('sends the token, the key and the encryption format with every request', async () => {
@@ -77,7 +77,7 @@ test('aborts a response that is too large', async () => {
     response.write('x'.repeat(100))
   })
   const response = limitBodySize(await fetch(url), 99)
-  await expect(response.text()).rejects.toSatisfy(isTooMuchAtOnce)
+  await expect(response.text()).rejects.toSatisfy(shouldRetryWithFewerRows)
 })
 
 test('aborts a request after the timeout or by the caller’s signal, and reports the reason', async () => {
@@ -107,5 +107,5 @@ test.each<[string, RequestListener, boolean]>([
     .from('entries')
     .select('id')
     .retry(false)
-  expect([error !== null, isTooMuchAtOnce(error)]).toEqual([true, expected])
+  expect([error !== null, shouldRetryWithFewerRows(error)]).toEqual([true, expected])
 })

@@ -59,7 +59,7 @@ const isUnreachableStatus = (status: number) => status === 0 || status >= 500
 /**
  * Returns the error to throw for a failed request. Hides the message of a server error, which may be a whole web page.
  */
-export function requestFailure({ error, status }: { error: { message: string }; status: number }): Error {
+export function toRequestError({ error, status }: { error: { message: string }; status: number }): Error {
   return isUnreachableStatus(status) ? new BackendUnreachableError() : new Error(error.message)
 }
 
@@ -83,7 +83,7 @@ const TOO_LARGE = 'The answer of the backend is too large'
 const STATEMENT_TIMEOUT = '57014'
 
 /** Returns whether a request failed because it was too slow or too large. It may succeed with fewer rows. */
-export function isTooMuchAtOnce(error: unknown): boolean {
+export function shouldRetryWithFewerRows(error: unknown): boolean {
   const { message, code } = getSyncIssue(error)
   return code === STATEMENT_TIMEOUT || message.includes(TIMED_OUT) || message.includes(TOO_LARGE)
 }
@@ -114,7 +114,7 @@ export function createTimeoutFetch(timeoutMs: number): typeof fetch {
       const response = rejectHtmlResponse(await fetch(input, { ...init, signal: combined.signal }))
       return abortBodyWithSignal(limitBodySize(response), combined)
     } catch (error) {
-      combined.end()
+      combined.release()
       throw error
     }
   }

@@ -10,7 +10,15 @@
 
 import { PRODUCT_LABEL, PURPOSE_LABELS } from './constants.ts'
 import { decodeByteaHex, fromBase64, toBase64 } from './encoding.ts'
-import { decryptSecretbox, KEY_BYTES, NONCE_BYTES, open, randomBytes, seal, TAG_BYTES } from './sodium.ts'
+import {
+  decryptSecretbox,
+  decryptXChaCha20,
+  encryptXChaCha20,
+  KEY_BYTES,
+  NONCE_BYTES,
+  randomBytes,
+  TAG_BYTES,
+} from './sodium.ts'
 
 const V2_PREFIX = 'OV2:'
 const FORMAT_VERSION = 2
@@ -46,7 +54,7 @@ function fieldAAD(context: FieldEncryptionContext): Buffer {
 export function encryptBytesV2(plaintext: Buffer, key: Buffer, additionalData: Buffer): string {
   assertKeyLength(key)
   const nonce = randomBytes(NONCE_BYTES)
-  const ciphertext = seal(plaintext, key, nonce, additionalData)
+  const ciphertext = encryptXChaCha20(plaintext, key, nonce, additionalData)
   return V2_PREFIX + toBase64(Buffer.concat([nonce, ciphertext]))
 }
 
@@ -56,7 +64,7 @@ export function decryptEnvelope(value: string, key: Buffer, additionalData: Buff
   const body = decodeEnvelopeBody(value)
   if (!isV2Envelope(value)) return decryptLegacyBytes(body, key)
   const { nonce, ciphertext } = splitEnvelopeBody(body)
-  return open(ciphertext, key, nonce, additionalData)
+  return decryptXChaCha20(ciphertext, key, nonce, additionalData)
 }
 
 function decryptLegacyBytes(body: Buffer, key: Buffer): Buffer {

@@ -6,7 +6,7 @@
 
 import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'
 import { wordlist } from '@scure/bip39/wordlists/english.js'
-import { readPhraseWords } from '#shared/recovery-phrase.ts'
+import { parseRecoveryPhrase } from '#shared/recovery-phrase.ts'
 import { unwrapDEK, wrapDEK } from './keys.ts'
 import { KEY_BYTES, randomBytes, wipe } from './sodium.ts'
 
@@ -21,7 +21,7 @@ export function generateRecoveryKey(): string {
 
 export function parseRecoveryKey(phrase: string): Buffer {
   try {
-    const normalizedPhrase = readPhraseWords(phrase).join(' ')
+    const normalizedPhrase = parseRecoveryPhrase(phrase).join(' ')
     const entropy = mnemonicToEntropy(normalizedPhrase, wordlist)
     return Buffer.from(entropy.buffer, entropy.byteOffset, entropy.length)
   } catch {

@@ -22,14 +22,14 @@ export function wipe(bytes: Buffer): void {
 }
 
 /** Encrypts with XChaCha20-Poly1305. Returns the ciphertext, followed by its authentication tag. */
-export function seal(plaintext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
+export function encryptXChaCha20(plaintext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
   const ciphertext = Buffer.alloc(plaintext.length + TAG_BYTES)
   sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(ciphertext, plaintext, additionalData, null, nonce, key)
   return ciphertext
 }
 
 /** Decrypts XChaCha20-Poly1305. Throws an error if the key or the associated data is wrong, or any bit has changed. */
-export function open(ciphertext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
+export function decryptXChaCha20(ciphertext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
   const plaintext = Buffer.alloc(ciphertext.length - TAG_BYTES)
   sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(plaintext, null, ciphertext, additionalData, nonce, key)
   return plaintext

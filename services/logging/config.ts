@@ -11,7 +11,6 @@ export interface LoggerConfig {
   colors: boolean
   /** What lines on the console begin with: the time of day, nothing, or date and time in UTC. */
   timestamps: 'time' | 'none' | 'iso'
-  /** Modules whose lines on the console never begin with a time. */
   noTimestampModules: string[]
   maxObjectDepth: number
   maxStringLength: number

@@ -21,7 +21,7 @@ export function redactJsonErrors(text: string): string {
  * Returns the first line of the stack trace that belongs to our own code. If there is none, returns the first line of
  * all. An error's `stack` begins with its message, which is skipped, because it could contain lines that look the same.
  */
-export function errorPlace(error: unknown): string | undefined {
+export function findErrorLocation(error: unknown): string | undefined {
   if (!(error instanceof Error) || !error.stack) return undefined
   const messageStart = error.stack.indexOf(error.message)
   const traceStart = messageStart < 0 ? 0 : messageStart + error.message.length

@@ -20,9 +20,7 @@ type Context = Required<FormatOptions>
 
 const MAX_ARRAY_PREVIEW = 3
 const MAX_INLINE_LENGTH = 80
-/**
- * Lists are shown at greater depths than objects. Without a limit, lists that contain lists could produce endless text.
- */
+/** How deeply nested lists are printed. Without this limit, lists that contain lists could produce endless text. */
 const MAX_LIST_DEPTH = 8
 
 export function formatLogData(data: unknown, { inline = false } = {}): string {

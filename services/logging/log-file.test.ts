@@ -2,11 +2,11 @@ import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { logFilesIn } from './log-file.ts'
+import { createLogFileOpener } from './log-file.ts'
 
 test('limits the size of the log files, and always keeps the newest lines', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'logs-')), 'missing', 'folders')
-  const openLogFile = () => logFilesIn(folder)({ name: 'main.log', maxBytes: 1000 })
+  const openLogFile = () => createLogFileOpener(folder)({ name: 'main.log', maxBytes: 1000 })
   const [mainProcessLog, workerLog] = [openLogFile(), openLogFile()]
   for (let count = 0; count < 200; count++) (count % 2 ? mainProcessLog : workerLog).write(`line ${count} é`)
 

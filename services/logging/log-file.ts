@@ -9,7 +9,7 @@ import type { OpenLogFile } from './logger.ts'
  * Each message is written at once, so that it isn't lost if the process crashes. Several processes may write to the
  * same file.
  */
-export function logFilesIn(folder: string): OpenLogFile {
+export function createLogFileOpener(folder: string): OpenLogFile {
   return ({ name, maxBytes }) => {
     const file = join(folder, name)
     const fullFile = join(folder, `${parse(name).name}.old.log`)

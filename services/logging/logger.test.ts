@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { loggerConfig } from './config.ts'
-import { errorPlace } from './error-message.ts'
+import { findErrorLocation } from './error-message.ts'
 import { formatLogData } from './format.ts'
 import { configureLogger, createLogger } from './logger.ts'
 
@@ -44,8 +44,8 @@ test.each([
 })
 
 test('finds the place of an error in its stack trace, and not in its message', () => {
-  expect(errorPlace(new Error('Dear diary\n    at home'))).toMatch(/^at .*logger\.test\.ts:\d+:\d+/)
-  expect(errorPlace('thrown words')).toBeUndefined()
+  expect(findErrorLocation(new Error('Dear diary\n    at home'))).toMatch(/^at .*logger\.test\.ts:\d+:\d+/)
+  expect(findErrorLocation('thrown words')).toBeUndefined()
 })
 
 test('formats values that throw, and lists whose text would be endless', () => {

@@ -12,7 +12,7 @@ export interface Logger {
   debug(message: string, data?: unknown): void
   /** Like `debug`, but only in development. */
   dev(message: string, data?: unknown): void
-  /** For text from the journal. Only printed on the console, in development, and when ORVALE_AI_TRACE is "1". */
+  /** For text from the journal. Prints it in development if ORVALE_AI_TRACE is "1", and never writes it to a file. */
   sensitive(message: string, data?: unknown): void
   info(message: string, data?: unknown): void
   warn(message: string, data?: unknown): void

@@ -6,7 +6,7 @@ import type {
   ChatRecord,
   EntryReflectionListItem,
   JournalReflectionItem,
-  MessagePage,
+  MessagePageOptions,
   RewindState,
 } from '../chats.ts'
 import type { DayKey } from '../day-key.ts'
@@ -43,7 +43,7 @@ export interface ChatRequests {
 }
 
 export interface ChatMessageRequests {
-  'db:chatMessages:listByChatId': (chatId: string, page?: MessagePage) => ChatMessageRecord[]
+  'db:chatMessages:listByChatId': (chatId: string, page?: MessagePageOptions) => ChatMessageRecord[]
   'db:chatMessages:append': (message: {
     chat_id: string
     role: ChatMessageRow['role']

@@ -4,7 +4,7 @@ import type {
   EntryMoment,
   GraphMoment,
   Moment,
-  MomentDeletion,
+  MomentDeletionResult,
   MomentList,
   MomentListOptions,
   MomentMonthCount,
@@ -29,5 +29,5 @@ export interface MomentRequests {
   'db:moments:getByIdsForGraph': (ids: string[]) => GraphMoment[]
   'db:moments:getRandomResurface': () => ResurfacedMoment | null
   'db:moments:getRandomByThreadId': (threadId: string) => ResurfacedMoment | null
-  'db:moments:delete': (id: string) => MomentDeletion
+  'db:moments:delete': (id: string) => MomentDeletionResult
 }

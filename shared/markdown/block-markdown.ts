@@ -2,7 +2,7 @@
 
 import { contentToText, type EntryBlock, parseEntryBlocks, walkBlocks } from '../entry-document.ts'
 import { stripImageBlocks } from '../entry-images.ts'
-import { writeMarkdown } from './write-markdown.ts'
+import { blocksToMarkdown } from './blocks-to-markdown.ts'
 
 /** Returns null if the text isn't a list of blocks. */
 export function blockJsonToMarkdown(text: string): string | null {
@@ -10,7 +10,7 @@ export function blockJsonToMarkdown(text: string): string | null {
   if (!parsed) return null
   const blocks = stripImageBlocks(parsed)
   try {
-    return writeMarkdown(blocks).trim()
+    return blocksToMarkdown(blocks).trim()
   } catch {
     // A block has a format that our editor never writes. Return the plain text instead, so that the other blocks can be
     // read.

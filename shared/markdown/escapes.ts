@@ -3,16 +3,16 @@ const PUNCTUATION = /[!-/:-@[-`{-~]/g
 const ESCAPED_CHARACTER = new RegExp(String.raw`\\(${PUNCTUATION.source})`, 'g')
 
 /** Removes the backslashes of escaped characters, to compare or show Markdown as plain text. */
-export const removeEscapes = (markdown: string) => markdown.replace(ESCAPED_CHARACTER, '$1')
+export const removeMarkdownEscapes = (markdown: string) => markdown.replace(ESCAPED_CHARACTER, '$1')
 
 /**
  * Finds words in a Markdown text, even if they were copied without its backslashes. Returns them as they are written in
  * the Markdown, or null if it doesn't contain them.
  */
-export function findInMarkdown(markdown: string, words: string): string | null {
+export function findTextInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words
   if (!markdown.includes('\\')) return null
   // Let each punctuation character match with or without a backslash before it.
-  const pattern = removeEscapes(words).replace(PUNCTUATION, (character) => `\\\\?\\${character}`)
+  const pattern = removeMarkdownEscapes(words).replace(PUNCTUATION, (character) => `\\\\?\\${character}`)
   return new RegExp(pattern).exec(markdown)?.[0] ?? null
 }

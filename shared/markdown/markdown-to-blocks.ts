@@ -2,7 +2,7 @@
 
 import type { List, ListItem, Nodes, PhrasingContent, Table } from 'mdast'
 import type { EntryBlock } from '../entry-document.ts'
-import { readMarkdown } from './read-markdown.ts'
+import { parseMarkdown } from './parse-markdown.ts'
 
 export interface InlineItem {
   type: string
@@ -25,7 +25,7 @@ interface Source {
  * if blocks are nested too deeply for the parser.
  */
 export function markdownToBlocks(markdown: string, literalTypes: Nodes['type'][] = []): EntryBlock[] {
-  return readMarkdown(markdown).children.flatMap((node) => toBlocks(node, { markdown, literalTypes }))
+  return parseMarkdown(markdown).children.flatMap((node) => toBlocks(node, { markdown, literalTypes }))
 }
 
 function toBlocks(node: Nodes, source: Source): EntryBlock[] {

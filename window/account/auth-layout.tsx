@@ -2,8 +2,8 @@
 
 import { useTheme } from 'next-themes'
 import { type ReactNode, useState } from 'react'
+import { AppLogo } from '../ui/app-logo.tsx'
 import { Grainient } from '../ui/grainient/grainient.tsx'
-import { Mark } from '../ui/mark.tsx'
 import { authQuotes, pickRandomQuote } from './quotes.ts'
 
 export function AuthLayout({ children }: { children: ReactNode }) {
@@ -81,7 +81,7 @@ export function AuthArtPanel({ advice }: { advice: string }) {
       {/* Dark gradients that make the white logo and the white text readable. */}
       <div className="absolute inset-0 bg-[linear-gradient(to_top,rgb(10_22_90/62%),rgb(10_22_90/52%)_13rem,rgb(10_22_90/26%)_19rem,transparent_30rem)]" />
       <div className="absolute inset-0 bg-[radial-gradient(circle_at_0_0,rgb(23_72_200/42%),transparent_40%)]" />
-      <Mark aria-label="Orvale" className="absolute top-9 left-9 size-[34px] text-white/90" />
+      <AppLogo aria-label="Orvale" className="absolute top-9 left-9 size-[34px] text-white/90" />
       <figure className="absolute inset-x-9 bottom-10 text-white">
         <span aria-hidden className="mb-2 block h-12 font-book text-[6rem] leading-[6rem] text-white/45">
           “

@@ -3,7 +3,7 @@
 import type { AutoUnlockResult, RecoveryKeyOutcome, UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import type { DatabasePreparationFailure } from '#shared/database-preparation.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type { UnlockMode } from '#shared/unlock-modes.ts'
 import { requestDatabaseInit } from '../data/database-api.ts'
 import { useAppStore } from '../state/app-store.ts'
@@ -35,7 +35,7 @@ const actions = {
       const { error, databaseRecoveryStarted } = opened
       return { success: false, tried: true, reason: 'provider_unavailable', error, databaseRecoveryStarted }
     } catch (error) {
-      return { success: false, tried: false, error: errorText(error, 'Auto-unlock failed') }
+      return { success: false, tried: false, error: getErrorMessage(error, 'Auto-unlock failed') }
     }
   },
 
@@ -159,6 +159,6 @@ async function runWithOutcome<Result>(errorMessage: string, action: () => Promis
   try {
     return await action()
   } catch (error) {
-    return { success: false, error: errorText(error, errorMessage) }
+    return { success: false, error: getErrorMessage(error, errorMessage) }
   }
 }

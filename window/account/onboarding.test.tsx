@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { collapseLineBreaks } from '#shared/settings.ts'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { OnboardingFlow } from './onboarding-flow.tsx'
 
 beforeEach(() => {
@@ -23,7 +23,7 @@ function openOnboardingAt(step: string | null, answers: FakeAnswers = {}) {
     },
     ...answers,
   })
-  return { bridge, screen: showScreen(<OnboardingFlow />) }
+  return { bridge, screen: renderScreen(<OnboardingFlow />) }
 }
 
 test('continues a setup that has failed halfway, with the same password', async () => {
@@ -37,10 +37,10 @@ test('continues a setup that has failed halfway, with the same password', async 
   await screen.type('Encryption password', 'long enough')
   await screen.type('Confirm encryption password', 'long enough')
   await screen.press('Continue', 2)
-  await screen.reads('The disk is full.')
+  await screen.waitForText('The disk is full.')
   isDiskFull = false
   await screen.press('Continue')
-  await screen.reads('Create a recovery key')
+  await screen.waitForText('Create a recovery key')
   expect(bridge.callsOf('crypto:setup')).toHaveLength(2)
 })
 
@@ -56,9 +56,9 @@ test('asks for the password after a restart, and replaces a phrase that may not 
   })
   await screen.type('Encryption password', 'long enough')
   await screen.press('Unlock journal')
-  await screen.reads('If you create a new one, the old one will stop working immediately.')
+  await screen.waitForText('If you create a new one, the old one will stop working immediately.')
   await screen.press('Create recovery key')
-  await screen.reads('Save your recovery key')
+  await screen.waitForText('Save your recovery key')
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toHaveLength(1)
 })
 
@@ -72,7 +72,7 @@ test('warns the user before replacing a recovery phrase that another device has 
     },
   })
   await screen.press('Create recovery key')
-  await screen.reads('If you create a new one, the old one will stop working immediately.')
+  await screen.waitForText('If you create a new one, the old one will stop working immediately.')
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toEqual([])
 })
 
@@ -84,7 +84,7 @@ test('continues without a name and without a session, and reports if the journal
   await screen.press('Continue')
   await screen.press('Yes, send me updates')
   await screen.press('Start writing')
-  await screen.reads('Could not open your journal. Please try again.')
+  await screen.waitForText('Could not open your journal. Please try again.')
   expect(screen.router.history.location.pathname).toBe('/journal')
   expect(bridge.callsOf('db:settings:update')).toEqual([])
 })
@@ -112,12 +112,12 @@ test.each<[string, string, FakeAnswers, string]>([
 ])('lets a user sign out who %s', async (_case, step, answers, warning) => {
   const { bridge, screen } = openOnboardingAt(step, answers)
   await screen.press('Sign out')
-  await screen.reads(warning)
+  await screen.waitForText(warning)
   const [confirm] = [...document.querySelectorAll<HTMLButtonElement>('[role=alertdialog] button')].slice(-1)
   confirm?.click()
   await vi.waitFor(() => expect(bridge.callsOf('app-state:clear-all-data')).toHaveLength(1))
 })
 
 test('asks the user to restart if no step is stored', async () => {
-  await openOnboardingAt(null).screen.reads('Please restart Orvale and try again.')
+  await openOnboardingAt(null).screen.waitForText('Please restart Orvale and try again.')
 })

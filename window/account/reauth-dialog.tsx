@@ -1,7 +1,7 @@
 import { zodResolver } from '@hookform/resolvers/zod'
 import { useEffect, useState } from 'react'
 import { useForm } from 'react-hook-form'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
@@ -55,7 +55,7 @@ export function ReauthDialog() {
       try {
         return await signInAgain(user, password)
       } catch (failure) {
-        return errorText(failure, 'Sign in failed')
+        return getErrorMessage(failure, 'Sign in failed')
       }
     })
 
@@ -106,7 +106,7 @@ export function ReauthDialog() {
 async function signInAgain(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
   const backend = getBackendClient()
   const { data, error } = await backend.signInWithPassword({ email: owner.email, password })
-  if (error) return errorText(error, 'Sign in failed')
+  if (error) return getErrorMessage(error, 'Sign in failed')
   if (data.user.id === owner.id) return
   // The email address now belongs to another account, which must not get access to this journal.
   await endSession()

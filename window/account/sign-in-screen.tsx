@@ -3,7 +3,7 @@ import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { FORGOT_PASSWORD_URL } from '#config/environment.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
@@ -29,7 +29,7 @@ export function SignInScreen() {
       try {
         await signIn(credentials)
       } catch (failure) {
-        const message = errorText(failure, 'An error occurred')
+        const message = getErrorMessage(failure, 'An error occurred')
         const isEmailUnconfirmed = message.toLowerCase().includes('email not confirmed')
         if (!isEmailUnconfirmed) return message
         setUnconfirmedEmail(credentials.email)

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBackend, installFakeBackend } from '../testing/fake-backend.ts'
 import { appStateSnapshot, installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { signUpSchema } from './account-schemas.ts'
 import { SignInScreen } from './sign-in-screen.tsx'
 import { SignUpScreen } from './sign-up-screen.tsx'
@@ -25,7 +25,7 @@ function rejectRequests(path: string, status: number, msg: string) {
 }
 
 async function signIn(password: string) {
-  const screen = showScreen(<SignInScreen />)
+  const screen = renderScreen(<SignInScreen />)
   await screen.type('Email', 'ada@example.com')
   await screen.type('Password', password)
   await screen.press('Sign in', 2)
@@ -47,26 +47,26 @@ test.each([
 
 test('signs in only once if the button is pressed twice, and reports a wrong password', async () => {
   const screen = await signIn('wrong')
-  await screen.reads('Invalid login credentials')
+  await screen.waitForText('Invalid login credentials')
   expect(backend.requests).toEqual(['POST /auth/v1/token?grant_type=password'])
 })
 
 test('shows the message of the backend after too many attempts', async () => {
   rejectRequests('/signup', 429, 'For security purposes, you can only request this after 45 seconds.')
-  const screen = showScreen(<SignUpScreen />)
+  const screen = renderScreen(<SignUpScreen />)
   await screen.type('Email', 'ada@example.com')
   await screen.type('Password', 'long enough')
   await screen.type('Confirm Password', 'long enough')
   await screen.press('Create account')
-  await screen.reads('you can only request this after 45 seconds')
+  await screen.waitForText('you can only request this after 45 seconds')
 })
 
 test('sends the confirmation email again if the address was never confirmed, and keeps the typed text', async () => {
   rejectRequests('grant_type=password', 400, 'Sign-in failed: EMAIL NOT CONFIRMED')
   const screen = await signIn('right password')
-  await screen.reads('Check your email')
+  await screen.waitForText('Check your email')
   await vi.waitFor(() => expect(backend.requests.join()).toContain('POST /auth/v1/resend'))
   await screen.press('Back to sign in')
   expect((await screen.field('Email')).value).toBe('ada@example.com')
-  screen.doesNotRead('NOT CONFIRMED')
+  screen.expectNoText('NOT CONFIRMED')
 })

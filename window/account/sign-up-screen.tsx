@@ -2,7 +2,7 @@ import { zodResolver } from '@hookform/resolvers/zod'
 import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
@@ -30,7 +30,7 @@ export function SignUpScreen() {
       try {
         setRegistered(await signUp({ email, password }))
       } catch (failure) {
-        return errorText(failure, 'An error occurred')
+        return getErrorMessage(failure, 'An error occurred')
       }
     })
 

@@ -2,9 +2,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { accountId, installFakeBackend } from '../testing/fake-backend.ts'
+import { fakeUserId, installFakeBackend } from '../testing/fake-backend.ts'
 import { appStateSnapshot, FAKE_USER, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { LockedScreen } from './locked-screen.tsx'
 import { ReauthDialog } from './reauth-dialog.tsx'
 import { getBackendClient } from './session/backend-client.ts'
@@ -23,7 +23,7 @@ function openLockScreen(answers: FakeAnswers = {}, isBackendAvailable = true, sc
   useAppStore
     .getState()
     .updateFromMainProcess({ ...snapshot, capabilities: { ...snapshot.capabilities, canUseAuth: isBackendAvailable } })
-  return { bridge, screen: showScreen(screen) }
+  return { bridge, screen: renderScreen(screen) }
 }
 
 beforeEach(async () => {
@@ -56,8 +56,8 @@ test.each<[string, FakeAnswers, string | null]>([
   ],
 ])('asks for the password on a device that %s', async (_case, answers, message) => {
   const { screen } = openLockScreen(answers)
-  await screen.reads('Welcome back')
-  if (message) await screen.reads(message)
+  await screen.waitForText('Welcome back')
+  if (message) await screen.waitForText(message)
   else expect(document.querySelector('[role=alert]')).toBeNull()
 })
 
@@ -65,7 +65,7 @@ test('tries a password only once if the button is pressed twice, and reports a w
   const { bridge, screen } = openLockScreen({ 'crypto:unlock': failWith('Incorrect password') })
   await screen.type('Encryption password', 'wrong')
   await screen.press('Unlock journal', 2)
-  await screen.reads('Incorrect password')
+  await screen.waitForText('Incorrect password')
   expect(bridge.callsOf('crypto:unlock')).toEqual([[{ password: 'wrong', refreshFromRemote: true }]])
   expect(bridge.callsOf('db:init')).toEqual([])
 })
@@ -79,11 +79,11 @@ test('offers a recovery phrase from another device after a wrong password', asyn
       return { success: false, error: 'Incorrect password' }
     },
   })
-  await screen.reads('Without a recovery key, a lost encryption password cannot be recovered.')
+  await screen.waitForText('Without a recovery key, a lost encryption password cannot be recovered.')
   await screen.type('Encryption password', 'forgotten')
   await screen.press('Unlock journal')
   await screen.press('Use your recovery key')
-  await screen.reads('Recover your journal')
+  await screen.waitForText('Recover your journal')
 })
 
 test('downloads the keys at the first unlock on a device, which needs the backend', async () => {
@@ -99,7 +99,7 @@ test('downloads the keys at the first unlock on a device, which needs the backen
   const offline = openLockScreen(answers, false)
   await offline.screen.type('Encryption password', 'right')
   await offline.screen.press('Unlock journal')
-  await offline.screen.reads('A connection to Orvale services is required for first-time unlock on this device.')
+  await offline.screen.waitForText('A connection to Orvale services is required for first-time unlock on this device.')
   expect(offline.bridge.callsOf('crypto:restoreCacheFromRemote')).toEqual([])
 
   const online = openLockScreen(answers)
@@ -117,7 +117,7 @@ test('accepts only 24 words as a recovery phrase, and keeps the typed text if th
   await screen.press('Use your recovery key')
   await screen.type('Recovery key', words.slice(1).join(' '))
   await screen.press('Continue')
-  await screen.reads('Your recovery key must contain all 24 words.')
+  await screen.waitForText('Your recovery key must contain all 24 words.')
 
   const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // numbered as on the screen
   await screen.type('Recovery key', phrase)
@@ -125,7 +125,7 @@ test('accepts only 24 words as a recovery phrase, and keeps the typed text if th
   await screen.type('New password', 'new password')
   await screen.type('Confirm new password', 'new password')
   await screen.press('Reset password and unlock')
-  await screen.reads('Invalid recovery key')
+  await screen.waitForText('Invalid recovery key')
   expect((await screen.field('Recovery key')).value).toBe(phrase)
   expect(bridge.callsOf('crypto:resetPasswordWithRecoveryKey')).toEqual([
     [{ recoveryKey: phrase, newPassword: 'new password' }],
@@ -141,20 +141,20 @@ test('lets a user sign in again to recover a forgotten password, and keeps the j
     </>
   )
   const { bridge, screen } = openLockScreen({ 'crypto:unlock': failWith('Incorrect password') }, true, screens)
-  useAppStore.setState({ user: { ...FAKE_USER, id: accountId(FAKE_USER.email) } })
+  useAppStore.setState({ user: { ...FAKE_USER, id: fakeUserId(FAKE_USER.email) } })
   await screen.type('Encryption password', 'forgotten')
   await screen.press('Unlock journal')
-  await screen.reads('Your session has expired, so a password that was changed on another device')
+  await screen.waitForText('Your session has expired, so a password that was changed on another device')
   await screen.press('Use your recovery key')
   await screen.press('Sign in again')
-  await screen.reads(`Signing in as ${FAKE_USER.email}`)
+  await screen.waitForText(`Signing in as ${FAKE_USER.email}`)
   // The user may choose another account when signing in with Google.
   await getBackendClient().signInWithPassword({ email: 'eve@example.com', password: 'right password' })
-  await screen.reads('This account does not match the journal on this device.')
+  await screen.waitForText('This account does not match the journal on this device.')
   await screen.type('Password', 'right password')
   await screen.press('Sign in')
-  await vi.waitFor(() => screen.doesNotRead('Your session has expired'))
-  await screen.reads('Recover your journal')
+  await vi.waitFor(() => screen.expectNoText('Your session has expired'))
+  await screen.waitForText('Recover your journal')
   expect(bridge.callsOf('app-state:clear-all-data')).toEqual([])
 })
 
@@ -177,6 +177,6 @@ test.each<[string, FakeAnswers, string]>([
 ])('says before signing out %s', async (_case, answers, text) => {
   const { bridge, screen } = openLockScreen(answers)
   await screen.press('Sign out')
-  await screen.reads(text)
+  await screen.waitForText(text)
   expect(bridge.callsOf('app-state:clear-all-data')).toEqual([])
 })

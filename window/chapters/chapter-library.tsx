@@ -4,7 +4,7 @@ import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
 import { useSynthesisStates } from '../data/chapters.ts'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PageHeader } from '../frame/page/page-header.tsx'
-import { GatheringState, UnwrittenState } from '../memory/gathering-state.tsx'
+import { EmptyListState, LoadingState } from '../memory/page-states.tsx'
 import { Button } from '../ui/button.tsx'
 import { FilterTabs } from '../ui/filter-tabs.tsx'
 import { SearchField } from '../ui/search-field.tsx'
@@ -46,9 +46,9 @@ export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view
       <PageContainer contentClassName="flex flex-1 flex-col">
         <PageHeader title="Chapters" />
         {chapters.length > 0 && <ChapterLibraryGrid chapters={sortedChapters} {...view} />}
-        {chapters.length === 0 && isLoading && <GatheringState>Preparing your chapters…</GatheringState>}
+        {chapters.length === 0 && isLoading && <LoadingState>Preparing your chapters…</LoadingState>}
         {chapters.length === 0 && !isLoading && (
-          <UnwrittenState
+          <EmptyListState
             title="Your library is waiting"
             description="Your first Chapter will appear after a completed period is ready."
           />

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { AnalysisPauseReason } from '#shared/analysis.ts'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisPeriod, SynthesisState } from '#shared/synthesis.ts'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 import { chapterCover } from './cover/cover.ts'
 import { chapterSceneLayout, chapterSceneTimelineOrientation } from './scene-layout.ts'
 
@@ -58,7 +58,11 @@ const waitForText = (text: string) => vi.waitFor(() => expect(document.body.text
 
 test('lists the chapters, newest first, and keeps the search when the user returns from a chapter', async () => {
   const months = ['2024-12', '2025-03', '2024-11', '9999-01'].map((monthKey) => ({ monthKey, count: 3 }))
-  const { find, address, router } = openWindow(['/synthesis'], {
+  const {
+    findByName: find,
+    getUrl: address,
+    router,
+  } = renderApp(['/synthesis'], {
     'db:moments:getMonthCounts': () => months,
     'synthesis:getState': (period) =>
       period.key === '2024-11' ? { kind: 'missing' } : createReadyState(period, `Café ${period.key}`),
@@ -85,7 +89,7 @@ test('lists the chapters, newest first, and keeps the search when the user retur
 })
 
 test('says in the empty library whether a chapter is being written', async () => {
-  const { bridge } = openWindow(['/synthesis'], {
+  const { bridge } = renderApp(['/synthesis'], {
     'synthesis:getQueueState': () => ({ kind: 'running', period: createPeriod('2025-03') }),
   })
   await waitForText('Preparing your chapters…')
@@ -102,7 +106,7 @@ test.each<[SynthesisState, failedMonth: string, pauseReason: AnalysisPauseReason
 ])(
   'with the state %o, a failure in %s and the analysis pause "%s", the page of March 2025 shows "%s"',
   async (state, failedMonth, pauseReason, message) => {
-    openWindow(['/synthesis?period=2025-03'], {
+    renderApp(['/synthesis?period=2025-03'], {
       'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason }),
       'synthesis:getState': () => state,
       'synthesis:getQueueState': () => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { TINFOIL_VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { useBuiltPage } from '#dev/test-page.ts'
 
 const openPage = await useBuiltPage('testing/page.html')
@@ -23,7 +23,7 @@ test('sends the document to the verification page, and only believes that page w
       Object.assign(globalThis, { fakeAnswers: { 'shell:getAiVerificationDocument': () => verificationDocument } })
     },
   })
-  await page.route(`${VERIFICATION_CENTER_ORIGIN}/**`, (route) =>
+  await page.route(`${TINFOIL_VERIFICATION_CENTER_ORIGIN}/**`, (route) =>
     route.fulfill({ contentType: 'text/html', body: verificationPage }),
   )
   await page.getByRole('button', { name: 'View verification' }).click()
@@ -41,7 +41,7 @@ test('sends the document to the verification page, and only believes that page w
 
 test("shows a message instead of the browser's error page when there is no connection", async () => {
   const page = await openPage({ hash: '#/settings?section=security' })
-  await page.route(`${VERIFICATION_CENTER_ORIGIN}/**`, (route) => route.abort())
+  await page.route(`${TINFOIL_VERIFICATION_CENTER_ORIGIN}/**`, (route) => route.abort())
   await page.getByRole('button', { name: 'View verification' }).click()
   await page.getByText('The verification page can’t be reached right now.').waitFor()
   expect(await page.locator('iframe').evaluate((frame) => getComputedStyle(frame).opacity)).toBe('0')

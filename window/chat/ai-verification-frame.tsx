@@ -6,7 +6,7 @@
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTheme } from 'next-themes'
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { TINFOIL_VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 
@@ -16,7 +16,7 @@ const MAX_SEND_COUNT = 12
 
 export function AiVerificationFrame({ compact = false }: { compact?: boolean }) {
   const isDark = useTheme().resolvedTheme === 'dark'
-  const url = `${VERIFICATION_CENTER_ORIGIN}?darkMode=${isDark}&showHeader=${!compact}`
+  const url = `${TINFOIL_VERIFICATION_CENTER_ORIGIN}?darkMode=${isDark}&showHeader=${!compact}`
   const { verificationDocument, hasFailed } = useVerificationDocument()
   const iframe = useRef<HTMLIFrameElement>(null)
   const [verifiedUrl, setVerifiedUrl] = useState<string>()
@@ -31,7 +31,7 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   const sendDocument = useCallback(() => {
     if (verificationDocument === undefined) return
     const message = { type: 'TINFOIL_VERIFICATION_DOCUMENT', document: verificationDocument }
-    iframe.current?.contentWindow?.postMessage(message, VERIFICATION_CENTER_ORIGIN)
+    iframe.current?.contentWindow?.postMessage(message, TINFOIL_VERIFICATION_CENTER_ORIGIN)
   }, [verificationDocument])
 
   // Also runs when the URL changes, because the frame then loads a new page that hasn't received the document.
@@ -52,7 +52,7 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
 
   useEffect(() => {
     const handleMessage = ({ origin, source, data }: MessageEvent) => {
-      if (origin !== VERIFICATION_CENTER_ORIGIN || !source || source !== iframe.current?.contentWindow) return
+      if (origin !== TINFOIL_VERIFICATION_CENTER_ORIGIN || !source || source !== iframe.current?.contentWindow) return
       setRespondingUrl(url)
       if (data?.type === 'TINFOIL_VERIFICATION_CENTER_READY') {
         setVerifiedUrl(url)

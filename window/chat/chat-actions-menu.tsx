@@ -2,8 +2,8 @@ import { Pencil, ShieldCheck, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { CHAT_NAME_MAX_LENGTH, type ChatRecord } from '#shared/chats.ts'
 import { chatDisplayName, useDeleteChat, useRenameChat } from '../data/chats.ts'
-import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
+import { PageActionsMenu } from '../frame/page/page-actions-menu.tsx'
 import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
 import { RenameDialog } from '../frame/page/rename-dialog.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
@@ -33,7 +33,7 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
 
   return (
     <>
-      <ActionsMenu ref={trigger} label={`Actions for ${displayName}`} className="min-w-60">
+      <PageActionsMenu ref={trigger} label={`Actions for ${displayName}`} className="min-w-60">
         <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
         <DropdownMenuItem onClick={() => openDialog('rename')}>
           <Pencil /> Rename
@@ -45,11 +45,11 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
         <DropdownMenuItem variant="destructive" onClick={() => openDialog('delete')}>
           <Trash2 /> Delete chat
         </DropdownMenuItem>
-      </ActionsMenu>
+      </PageActionsMenu>
       <RenameDialog
         isOpen={dialog === 'rename'}
         onClose={closeDialog}
-        thing="chat"
+        itemKind="chat"
         name={name}
         maxLength={CHAT_NAME_MAX_LENGTH}
         renaming={renaming}

@@ -5,7 +5,7 @@ import type { ChatMessageRecord, EntryReflectionListItem } from '#shared/chats.t
 import type { PinnedListItem } from '#shared/pinned.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { runHook } from '../testing/run-hook.tsx'
+import { renderHook } from '../testing/render-hook.tsx'
 import { createChangeLogInvalidator } from './change-log-invalidator.ts'
 import { useChangeLogWatcher } from './change-log-watcher.tsx'
 import { useReflectionMessages } from './chats.ts'
@@ -147,7 +147,7 @@ test('reads the change log in batches after the journal is opened, and once more
   })
   const countReads = () => bridge.callsOf('db:changeMoments:consume').length
   const waitForPossibleReads = () => new Promise((resolve) => setTimeout(resolve, 20))
-  const screen = runHook(useChangeLogWatcher)
+  const screen = renderHook(useChangeLogWatcher)
   await waitForPossibleReads()
   expect(countReads()).toBe(0)
 
@@ -174,7 +174,7 @@ test('continues to read the change log after an error', async () => {
       throw new Error('The journal is locked')
     },
   })
-  runHook(useChangeLogWatcher)
+  renderHook(useChangeLogWatcher)
   await vi.waitFor(() => expect(error).toHaveBeenCalledOnce())
   bridge.answer({ 'db:changeMoments:consume': () => [] })
   bridge.notify('db:changeLogs:written')
@@ -195,7 +195,7 @@ test('reads a changed list only once, and does not render the screen again if th
     'db:changeMoments:consume': () => changes.splice(0),
     'db:threads:getBrowseRows': () => [createThread('a', 'Garden'), createThread('b', 'Choir')],
   })
-  const screen = runHook(() => {
+  const screen = renderHook(() => {
     useChangeLogWatcher()
     const { data: days } = useEntriesMetadataInRange('2026-05-01', '2026-05-31')
     return { days, threads: useThreadBrowseList().data }
@@ -227,7 +227,7 @@ test('reads a changed list only once, and does not render the screen again if th
 
 test('shows the messages, names and pins of another device after a sync', async () => {
   const bridge = installFakeBridge()
-  const screen = runHook(() => {
+  const screen = renderHook(() => {
     useChangeLogWatcher()
     return [
       useReflectionMessages('chat').data?.length,

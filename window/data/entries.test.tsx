@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { createAttachmentUrl } from '#shared/attachments.ts'
 import type { Entry, EntryMetadata } from '#shared/entries.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { runHook } from '../testing/run-hook.tsx'
+import { renderHook } from '../testing/render-hook.tsx'
 import {
   useDeleteEntry,
   useEntriesMetadataInRange,
@@ -46,7 +46,7 @@ function renderDayAndCalendar(days: EntryMetadata[]) {
       threadsDeleted: 0,
     }),
   })
-  const screen = runHook(() => ({
+  const screen = renderHook(() => ({
     page: useEntryByDate(DAY).data,
     may: useEntriesMetadataInRange('2026-05-01', '2026-05-31').data,
     april: useEntriesMetadataInRange('2026-04-01', '2026-04-30').data,

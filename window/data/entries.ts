@@ -1,7 +1,7 @@
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Entry } from '#shared/entries.ts'
-import { patchEntryCaches, replaceEntry } from './entry-caches.ts'
+import { patchEntryCaches, setCachedEntry } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { entriesRepository } from './repositories.ts'
@@ -66,7 +66,7 @@ export function useDeleteEntry() {
     mutationFn: (id: string) => entriesRepository.delete(id),
     onSuccess: (_nothing, id) => {
       const entry = cache.getQueryData<Entry | null>(queryKeys.entry.byId(id))
-      replaceEntry(cache, id, entry?.entry_date, null)
+      setCachedEntry(cache, id, entry?.entry_date, null)
       cache.removeQueries({ queryKey: queryKeys.entryReflections.byEntry(id) })
     },
   })

@@ -11,7 +11,7 @@ import { queryKeys } from './query-keys.ts'
  * again.
  */
 export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
-  replaceEntry(cache, entry.id, entry.entry_date, entry)
+  setCachedEntry(cache, entry.id, entry.entry_date, entry)
 
   updateCachedRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
@@ -35,7 +35,7 @@ export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
  * Writes an entry to the cache, or null if the day has none. A running read of the day is cancelled, because it could
  * bring the old text back.
  */
-export function replaceEntry(cache: QueryClient, id: string, day: DayKey | undefined, entry: Entry | null): void {
+export function setCachedEntry(cache: QueryClient, id: string, day: DayKey | undefined, entry: Entry | null): void {
   cache.setQueryData(queryKeys.entry.byId(id), entry)
   if (!day) return
   void cache.cancelQueries({ queryKey: queryKeys.entry.byDate(day) })

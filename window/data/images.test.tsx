@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { runHook } from '../testing/run-hook.tsx'
+import { renderHook } from '../testing/render-hook.tsx'
 import { useImage } from './images.ts'
 
 /** Installs a bridge that returns images only when the test calls `finishRead`. */
@@ -29,7 +29,7 @@ const createImage = () => ({ status: 'available', bytes: new Uint8Array([1, 2, 3
 
 test('reads three images at a time, and skips those that are no longer shown', async () => {
   const { finishRead, waitForPendingReads } = installPendingImageReads()
-  const views = ['a', 'b', 'c', 'd', 'e'].map((id) => runHook(() => useImage(id, 'whole')))
+  const views = ['a', 'b', 'c', 'd', 'e'].map((id) => renderHook(() => useImage(id, 'whole')))
   await waitForPendingReads('a', 'b', 'c')
   views[3]?.close()
   finishRead('b')
@@ -40,7 +40,7 @@ test('reads three images at a time, and skips those that are no longer shown', a
 
 test('keeps an image in memory once, and only while a component shows it', async () => {
   const { finishRead, waitForPendingReads, revokeObjectURL } = installPendingImageReads()
-  const [first, second] = [runHook(() => useImage('x', 'whole')), runHook(() => useImage('x', 'whole'))]
+  const [first, second] = [renderHook(() => useImage('x', 'whole')), renderHook(() => useImage('x', 'whole'))]
   await waitForPendingReads('x')
   finishRead('x')
   await vi.waitFor(() => expect(second.result?.status).toBe('available'))
@@ -56,11 +56,11 @@ test('keeps an image in memory once, and only while a component shows it', async
 
 test('reads a missing image again when `revision` changes', async () => {
   const { finishRead, waitForPendingReads } = installPendingImageReads()
-  const before = runHook(() => useImage('y', 'whole', 0))
+  const before = renderHook(() => useImage('y', 'whole', 0))
   await waitForPendingReads('y')
   finishRead('y', { status: 'missing' })
   await vi.waitFor(() => expect(before.result?.status).toBe('unavailable'))
-  const after = runHook(() => useImage('y', 'whole', 1))
+  const after = renderHook(() => useImage('y', 'whole', 1))
   await waitForPendingReads('y')
   finishRead('y')
   await vi.waitFor(() => expect([before.result?.status, after.result?.status]).toEqual(['available', 'available']))
@@ -68,7 +68,7 @@ test('reads a missing image again when `revision` changes', async () => {
 
 test('reads a missing image only once after several syncs', async () => {
   const { finishRead, waitForPendingReads, endSync } = installPendingImageReads()
-  const view = runHook(() => useImage('z', 'whole'))
+  const view = renderHook(() => useImage('z', 'whole'))
   await waitForPendingReads('z')
   finishRead('z', { status: 'missing' })
   await vi.waitFor(() => expect(view.result?.status).toBe('unavailable'))

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PinnedListItem } from '#shared/pinned.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { runHook } from '../testing/run-hook.tsx'
+import { renderHook } from '../testing/render-hook.tsx'
 import { usePinMutations, usePinnedList } from './pinned.ts'
 import { useSettings } from './settings.ts'
 
@@ -32,7 +32,7 @@ test('shows the new order of the pins at once, and the old one if the main proce
         }
       }),
   })
-  const screen = runHook(() => ({ pins: usePinnedList().data, reorder: usePinMutations().reorder }))
+  const screen = renderHook(() => ({ pins: usePinnedList().data, reorder: usePinMutations().reorder }))
   const waitForOrder = (order: string) =>
     vi.waitFor(() => expect(screen.result.pins?.map(({ id, position }) => id + position).join(' ')).toBe(order))
   await waitForOrder('a0 b1 c2')
@@ -59,7 +59,7 @@ test('shows a changed setting at once, and the old value if the main process rej
   onTestFinished(() => error.mockRestore())
   let rejectUpdate: (error: Error) => void = () => {}
   const bridge = installFakeBridge()
-  const screen = runHook(useSettings)
+  const screen = renderHook(useSettings)
   const waitForName = (name: string | null) =>
     vi.waitFor(() => expect(screen.result.settings).toEqual({ ...DEFAULT_SETTINGS, display_name: name }))
   await waitForName(null)

@@ -1,9 +1,10 @@
 /**
  * Functions that read and write the journal's tables. Each call goes to the main process: nothing is cached or retried
- * here.
+ * here. Components use the hooks in the other files of this folder: `use<Thing>` for queries, and `use<Verb><Thing>` for
+ * mutations.
  */
 
-import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
+import type { ChatMessageRecord, MessagePageOptions } from '#shared/chats.ts'
 import { parseStoredReflectionCitations, type ReflectionCitation } from '#shared/citations.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryDraft } from '#shared/entries.ts'
@@ -117,7 +118,7 @@ interface NewMessage {
 }
 
 export const chatMessagesRepository = {
-  listByReflectionId: async (chatId: string, page?: MessagePage) =>
+  listByReflectionId: async (chatId: string, page?: MessagePageOptions) =>
     (await getDatabaseApi().chatMessages.listByChatId(chatId, page)).map(toReflectionMessage),
   append: async ({ reflectionId, ...message }: NewMessage) =>
     toReflectionMessage(

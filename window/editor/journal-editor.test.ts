@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
-import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
+import { LINES_WITH_SPECIAL_CHARACTERS } from '#dev/special-characters.ts'
 import { useBuiltPage } from '#dev/test-page.ts'
 import { contentToText, type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 
@@ -514,25 +514,27 @@ async function readLines(): Promise<string[]> {
 
 test('keeps awkward lines as they are typed', async () => {
   await openAndType([paragraph()])
-  for (const part of AWKWARD_LINES.join('\n').split(/(\p{L}+)/u)) {
+  for (const part of LINES_WITH_SPECIAL_CHARACTERS.join('\n').split(/(\p{L}+)/u)) {
     if (/\p{L}/u.test(part)) await page.keyboard.insertText(part)
     else await page.keyboard.type(part)
   }
-  expect(await readLines()).toEqual(AWKWARD_LINES)
+  expect(await readLines()).toEqual(LINES_WITH_SPECIAL_CHARACTERS)
 })
 
 test('keeps awkward lines as they are pasted', async () => {
   await openAndType([paragraph()])
-  const copied = AWKWARD_LINES.map((line) => `<p>${line.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</p>`)
-  await paste({ text: { 'text/html': copied.join('\n'), 'text/plain': AWKWARD_LINES.join('\n') } })
-  expect(await readLines()).toEqual(AWKWARD_LINES)
+  const copied = LINES_WITH_SPECIAL_CHARACTERS.map(
+    (line) => `<p>${line.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</p>`,
+  )
+  await paste({ text: { 'text/html': copied.join('\n'), 'text/plain': LINES_WITH_SPECIAL_CHARACTERS.join('\n') } })
+  expect(await readLines()).toEqual(LINES_WITH_SPECIAL_CHARACTERS)
 
   await openAndType([paragraph()])
-  for (const line of AWKWARD_LINES) {
+  for (const line of LINES_WITH_SPECIAL_CHARACTERS) {
     await paste({ text: { 'text/plain': line } })
     await page.keyboard.press('Enter')
   }
-  expect(await readLines()).toEqual([...AWKWARD_LINES, ''])
+  expect(await readLines()).toEqual([...LINES_WITH_SPECIAL_CHARACTERS, ''])
 })
 
 test.each([

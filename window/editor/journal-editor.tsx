@@ -22,7 +22,7 @@ import {
 } from 'react'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
-import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
+import { blocksToMarkdown } from '#shared/markdown/blocks-to-markdown.ts'
 import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
@@ -234,7 +234,7 @@ function createEditorHandle(editor: JournalBlockNoteEditor): JournalEditorHandle
   return {
     getContent: () => tryOrWarn('Error getting content', () => editor.document),
     getMarkdown: () =>
-      tryOrWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
+      tryOrWarn('Error getting markdown', () => blocksToMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
     focus: () => editor.focus(),
     focusEnd: () => focusEnd(editor),
     replaceText: (text) => replaceEditorText(editor, text),

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Mark } from '../ui/mark.tsx'
+import { AppLogo } from '../ui/app-logo.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 
 interface UpdateScreenProps {
@@ -17,7 +17,7 @@ interface UpdateScreenProps {
 export function UpdateScreen({ title, progress, error, note, children }: UpdateScreenProps) {
   return (
     <main aria-live="polite" className="w-(--container-form) max-w-full pb-16">
-      <Mark className="size-10" />
+      <AppLogo className="size-10" />
       <h1 className="mt-7 font-book text-h1 text-ink">{title}</h1>
       {progress && (
         <p className="mt-4 flex gap-3 text-lead text-ink-soft">

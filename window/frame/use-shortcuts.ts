@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { shortcutKey } from '../ui/shortcut-key.ts'
+import { getShortcutKey } from '../ui/shortcut-key.ts'
 
 /** The action of each key, which has to be pressed together with Control or Command. Both work on every platform. */
 type Shortcuts = Partial<Record<string, () => void>>
@@ -13,7 +13,7 @@ export function useShortcuts(shortcuts: Shortcuts): void {
   useEffect(() => {
     const handleKeyDown = (event: KeyboardEvent) => {
       const hasModifier = event.metaKey || event.ctrlKey
-      const action = latestShortcuts.current[shortcutKey(event)]
+      const action = latestShortcuts.current[getShortcutKey(event)]
       if (!hasModifier || !action) return
       event.preventDefault()
       action()

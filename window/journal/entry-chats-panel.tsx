@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { DayKey } from '#shared/day-key.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
-import { mentionEntry, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
+import { createEntryMention, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
 import { startFirstReply, type UnansweredPrompt } from '../chat/session/start-reply.ts'
 import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
 import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
@@ -97,7 +97,7 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
           {isDraftChatId(tab) && openedTabs.has(tab) && (
             <NewEntryChatScreen
               entry={{ id: entryId, date, onSubmit: (prompt, choices) => newChats.start(tab, prompt, choices) }}
-              written={unsent?.get(tab) ?? ''}
+              initialText={unsent?.get(tab) ?? ''}
               onWrite={(text) => saveQuestion(tab, text)}
             />
           )}
@@ -140,7 +140,7 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       const savedEntryId = await saveEntry()
       // The prompt mentions the entry by its id. If there was none when the user sent the prompt, add the mention now.
       const lacksMention = !entryId && settings.journalMemoryEnabled
-      const prompt = lacksMention ? `${mentionEntry(savedEntryId, date)} ${question}` : question
+      const prompt = lacksMention ? `${createEntryMention(savedEntryId, date)} ${question}` : question
       const { reflection, promptMessageId } = await createChat({ entryId: savedEntryId, prompt, ...settings })
       saveQuestion(draftId, '')
       const firstPrompt = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }

@@ -4,11 +4,11 @@ import { PanelRight } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo, useRef } from 'react'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { useEntrySchedulingStatus } from '../data/analysis.ts'
-import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
+import { PageActionsMenu } from '../frame/page/page-actions-menu.tsx'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
-import { focusToggle, PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
+import { focusPanelToggle, PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { cn } from '../ui/cn.ts'
 import { ScrollArea } from '../ui/scroll-area.tsx'
@@ -55,7 +55,7 @@ export function EntryPage({
       ) : (
         <>
           <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
-            <ActionsMenu label="More entry actions">{actions.items}</ActionsMenu>
+            <PageActionsMenu label="More entry actions">{actions.items}</PageActionsMenu>
           </PeekDialogHeader>
           <ScrollArea className="flex-1">
             <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-3">{body}</div>
@@ -137,7 +137,7 @@ function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPage
           <PanelToggle
             ref={overviewButton}
             label="Day overview"
-            shown="day overview"
+            panelName="day overview"
             panelId="entry-overview-panel"
             isOpen={isOverviewVisible}
             disabled={chats.isOpen}
@@ -155,7 +155,7 @@ function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPage
 
   const closeOverview = () => {
     setOverviewOpen(false)
-    focusToggle(overviewButton)
+    focusPanelToggle(overviewButton)
   }
 
   return (

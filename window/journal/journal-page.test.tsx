@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 import { setClock } from '../testing/set-clock.ts'
 
 test.each([
@@ -9,7 +9,7 @@ test.each([
 ])('keeps showing the same day after a flight from %s to %s', async (home, away) => {
   setClock('2027-01-04T20:00:00Z', home)
   let answer = () => {}
-  const { find, bridge } = openWindow(['/journal?date=2027-01-04'], {
+  const { findByName: find, bridge } = renderApp(['/journal?date=2027-01-04'], {
     'db:entries:getByDate': () =>
       new Promise((_, reject) => {
         answer = () => reject(new Error('It could not be read'))

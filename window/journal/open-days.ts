@@ -6,7 +6,7 @@
 import { create } from 'zustand'
 import type { DayKey } from '#shared/day-key.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { addPendingEditsSaver, forgetRefusedClose } from '../state/pending-edits.ts'
+import { addPendingEditsSaver, clearCloseFailure } from '../state/pending-edits.ts'
 import { Autosave, type DayView, type Journal } from './autosave.ts'
 
 const SAVED_AFTER_UNLOCKING = 'Your last words will be saved once your journal is open.'
@@ -60,7 +60,7 @@ function publishSaveFailure(failure: string | null): void {
   const newFailure = failure && isLocked ? (shownFailure ?? SAVED_AFTER_UNLOCKING) : failure
   if (newFailure === shownFailure) return
   useSaveFailure.setState({ failure: newFailure })
-  if (newFailure === null) forgetRefusedClose()
+  if (newFailure === null) clearCloseFailure()
 }
 
 async function saveOpenDays(): Promise<void> {

@@ -1,4 +1,4 @@
-import { CLOSE_REFUSED, useRefusedClose } from '../state/pending-edits.ts'
+import { CLOSE_FAILED_MESSAGE, useCloseFailure } from '../state/pending-edits.ts'
 import { ToastCard } from '../ui/toast.tsx'
 import { useSaveFailure } from './open-days.ts'
 
@@ -9,9 +9,9 @@ import { useSaveFailure } from './open-days.ts'
  */
 export function SaveFailureToast() {
   const failure = useSaveFailure((state) => state.failure)
-  const isCloseRefused = useRefusedClose((state) => state.isRefused)
+  const isCloseRefused = useCloseFailure((state) => state.hasFailed)
   if (failure === null) return null
-  const [title, description] = isCloseRefused ? [CLOSE_REFUSED, failure] : [failure]
+  const [title, description] = isCloseRefused ? [CLOSE_FAILED_MESSAGE, failure] : [failure]
   return (
     <div className="fixed top-(--notice-top) left-1/2 lg:left-[calc(50%+var(--page-start,0px)/2)] z-[1000000000] -translate-x-1/2 [--width:min(28rem,calc(100vw-2rem))]">
       <ToastCard id="save-failure" kind="error" title={title} options={{ description, dismissible: false }} />

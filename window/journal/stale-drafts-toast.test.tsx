@@ -2,7 +2,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { EntriesFinished, StaleDraft } from '#shared/entries.ts'
+import type { FinishEntriesResult, StaleDraft } from '#shared/entries.ts'
 import { createQueryClient } from '../data/query-client.ts'
 import { addPendingEditsSaver } from '../state/pending-edits.ts'
 import { type FakeBridge, installFakeBridge } from '../testing/fake-bridge.ts'
@@ -54,7 +54,7 @@ async function openJournal(...ids: string[]) {
   return { bridge, shows, hides, click, close, text }
 }
 
-const answerFinishing = (bridge: FakeBridge, answer: EntriesFinished, left: string[] = []) =>
+const answerFinishing = (bridge: FakeBridge, answer: FinishEntriesResult, left: string[] = []) =>
   bridge.answer({ 'db:entries:markManyFinished': () => answer, 'db:entries:getStaleDrafts': () => left.map(draft) })
 
 test.each([

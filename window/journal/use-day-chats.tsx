@@ -71,7 +71,7 @@ function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
       <PanelToggle
         ref={button}
         label="Entry chats"
-        shown="chats"
+        panelName="chats"
         panelId={PANEL_ID}
         isOpen={isOpen}
         onClick={handleClick}

@@ -4,7 +4,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import type { Entry } from '#shared/entries.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { useDeleteEntry, useEntryByDate, useMarkEntryFinished, useSaveEntry } from '../data/entries.ts'
-import { replaceEntry } from '../data/entry-caches.ts'
+import { setCachedEntry } from '../data/entry-caches.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { entriesRepository } from '../data/repositories.ts'
 import type { JournalEditorHandle } from '../editor/journal-editor.tsx'
@@ -122,7 +122,7 @@ function useJournalRequests(): Journal {
         markFinished({ entryId, dateKey, isFinished, updatedAt }),
       async delete(entryId, day) {
         await remove(entryId)
-        replaceEntry(cache, entryId, day, null) // `useDeleteEntry` can do this only if the cache knows the entry's day
+        setCachedEntry(cache, entryId, day, null) // `useDeleteEntry` can do this only if the cache knows the entry's day
       },
       importImage: (image) => attachments.importImage(image),
     }),

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { flushSync } from 'react-dom'
 import { expect, test, vi } from 'vitest'
-import { runHook } from '../testing/run-hook.tsx'
+import { renderHook } from '../testing/render-hook.tsx'
 import { useEntryChatTabs } from './use-entry-chat-tabs.ts'
 
 type Tabs = ReturnType<typeof useEntryChatTabs>
@@ -12,7 +12,7 @@ async function tabsAfter(
   unsent: Map<string, string>,
   ...steps: ((tabs: Tabs) => unknown)[]
 ) {
-  const screen = runHook(() => useEntryChatTabs({ chatIds, unsent, isLoading: false }))
+  const screen = renderHook(() => useEntryChatTabs({ chatIds, unsent, isLoading: false }))
   await vi.waitFor(() => expect(screen.result?.isReady).toBe(true))
   for (const step of steps) flushSync(() => step(screen.result))
   return screen.result.ids.map((id) => (id === screen.result.active ? id.toUpperCase() : id)).join(' ')

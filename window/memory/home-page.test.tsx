@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 import { setClock } from '../testing/set-clock.ts'
 
 test('shows the new day and year when it stays open over New Year', async () => {
@@ -17,7 +17,7 @@ test('shows the new day and year when it stays open over New Year', async () => 
   const expectGreeting = (text: string) =>
     vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe(text))
   setClock('2026-12-31T21:00:00Z', 'Europe/Berlin')
-  const { find } = openWindow(['/home'], {
+  const { findByName: find } = renderApp(['/home'], {
     'db:entries:getByDate': (day) => (day === entry.entry_date ? entry : null),
   })
   await find("Continue today's entry")
@@ -34,7 +34,7 @@ test.each(['Asia/Tokyo', 'America/Los_Angeles'])(
   'shows all twelve months after the time zone changes to %s',
   async (zone) => {
     setClock('2027-01-04T12:00:00Z', 'Europe/Berlin')
-    const { find } = openWindow(['/home'])
+    const { findByName: find } = renderApp(['/home'])
     await find('Writing year 2027')
     setClock('2027-01-04T23:00:00Z', zone)
     await find('Open journal')

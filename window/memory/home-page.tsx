@@ -4,8 +4,8 @@ import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { useEntryByDate } from '../data/entries.ts'
 import { useSettings } from '../data/settings.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { useClock, useToday } from '../state/clock.ts'
-import { Mark } from '../ui/mark.tsx'
+import { useTimeDependentValue, useToday } from '../state/clock.ts'
+import { AppLogo } from '../ui/app-logo.tsx'
 import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
@@ -33,11 +33,11 @@ export function HomePage() {
 }
 
 function Greeting() {
-  const greeting = useClock((now) => greetingForHour(now.getHours()))
+  const greeting = useTimeDependentValue((now) => greetingForHour(now.getHours()))
   const name = useSettings().settings?.display_name?.trim()
   return (
     <header className="flex items-center gap-3.5">
-      <Mark className="size-[34px]" />
+      <AppLogo className="size-[34px]" />
       <h1 className="font-book text-h1 text-ink">{name ? `${greeting}, ${name}` : greeting}</h1>
     </header>
   )

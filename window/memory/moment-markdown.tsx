@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import { SourceLinkButton } from '../chat/source-links.tsx'
 import { threadDisplayName } from '../data/threads.ts'
-import { markdownParts, markdownPlugins, WebLink } from '../ui/markdown-parts.tsx'
+import { markdownComponents, markdownPlugins, WebLink } from '../ui/markdown-components.tsx'
 import { classifyMomentThreadLink, type LinkedThread } from './moment-links.ts'
 
 interface ThreadLinks {
@@ -18,7 +18,7 @@ const ThreadLinksContext = createContext<ThreadLinks | null>(null)
 // while a dialog was open couldn't get the focus back.
 const components: Components = {
   a: ({ href = '', children }) => <MomentLink href={href}>{children}</MomentLink>,
-  ...markdownParts,
+  ...markdownComponents,
 }
 
 /**

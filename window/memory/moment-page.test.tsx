@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
 import type { Moment } from '#shared/moments.ts'
 import type { ResolvedRelation } from '#shared/relations.ts'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 import { findLinkedThreads } from './moment-links.ts'
 
 const moment = (content: string): Moment => ({
@@ -30,7 +30,7 @@ const relation = (thread_id: string, thread_name: string | null, moment_id = 'm'
 })
 
 const showMoment = (content: string, ...earlierAddresses: string[]) =>
-  openWindow([...earlierAddresses, '/moment/m'], {
+  renderApp([...earlierAddresses, '/moment/m'], {
     'db:moments:getById': () => moment(content),
     'db:relations:getByEntryIdResolved': () => [relation('a', 'Ana'), relation('w', null), relation('o', 'Other', 'n')],
     'db:moments:delete': () => ({ relationsDeleted: 0, threadsDeleted: 0 }),
@@ -38,7 +38,7 @@ const showMoment = (content: string, ...earlierAddresses: string[]) =>
 
 test('contains only links to web pages and to threads that the moment belongs to', async () => {
   const link = (text: string, ...threadIds: string[]) => `[${text}](${createMomentThreadHref(threadIds)})`
-  const { find, address } = showMoment(
+  const { findByName: find, getUrl: address } = showMoment(
     [
       `${link('She', 'a')} and ${link('we', 'w', 'a', 'o')}, not ${link('they', 'o')}.`,
       '[A map](https://example.org/), [a script](javascript:alert), ![Sunset](https://example.org/a.png) ![](b.png)',
@@ -60,7 +60,7 @@ test('contains only links to web pages and to threads that the moment belongs to
 })
 
 test('shows an image that was linked to the moment while its page was closed', async () => {
-  const { find, bridge, router } = showMoment('The lake was still.')
+  const { findByName: find, bridge, router } = showMoment('The lake was still.')
   await vi.waitFor(() => expect(bridge.callsOf('attachments:getForMoment')).toHaveLength(1))
   await router.navigate({ to: '/threads' })
   await find('Start writing')

@@ -3,9 +3,9 @@ import { NotebookText, Trash2 } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { useDeleteMoment, useMomentById } from '../data/moments.ts'
-import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { CopyMenuItem } from '../frame/page/copy-menu-item.tsx'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
+import { PageActionsMenu } from '../frame/page/page-actions-menu.tsx'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
@@ -13,8 +13,8 @@ import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
-import { CenteredNotFoundState, GatheringState } from './gathering-state.tsx'
 import { MomentBody } from './moment-body.tsx'
+import { CenteredNotFoundState, LoadingState } from './page-states.tsx'
 
 interface MomentPageProps {
   momentId: string
@@ -35,7 +35,7 @@ export function MomentPage({ momentId, closePage, onOpenFullPage, presentation =
   )
 
   const body = isPending ? (
-    <GatheringState>Gathering this moment</GatheringState>
+    <LoadingState>Gathering this moment</LoadingState>
   ) : moment ? (
     <MomentBody key={moment.id} moment={moment} />
   ) : (
@@ -78,7 +78,7 @@ function PeekContent({ actions, onOpenFullPage, children }: FrameProps & { onOpe
   return (
     <>
       <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
-        {actions && <ActionsMenu label="More moment actions">{actions}</ActionsMenu>}
+        {actions && <PageActionsMenu label="More moment actions">{actions}</PageActionsMenu>}
       </PeekDialogHeader>
       <ScrollArea className="flex-1">
         <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-5 pb-14">{children}</div>

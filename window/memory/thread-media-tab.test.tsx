@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 
 const image = (id: string, date: string): DatedAttachmentImageItem => ({
   id,
@@ -23,7 +23,7 @@ vi.hoisted(() => {
 })
 
 test('groups images by month, newest first, with month names in the language of the user', async () => {
-  const { find } = openWindow(['/thread/t'], {
+  const { findByName: find } = renderApp(['/thread/t'], {
     'db:threads:getDetailById': () => ({
       id: 't',
       name: 'The lake',

@@ -5,13 +5,13 @@ import { useImage } from '../data/images.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
-import { dayFormat, formatPeriodMonth } from '../ui/day-format.ts'
+import { createDayFormatter, formatPeriodMonth } from '../ui/day-format.ts'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { useIsNear } from '../ui/use-is-near.ts'
+import { useIsNearViewport } from '../ui/use-is-near-viewport.ts'
 
-const formatDay = dayFormat({ dateStyle: 'long' })
+const formatDay = createDayFormatter({ dateStyle: 'long' })
 
 /** Shows the images of a thread, grouped by month. The newest month comes first. */
 export function ThreadMediaTab({ threadId }: { threadId: string }) {
@@ -102,7 +102,7 @@ function NoMedia() {
 function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
   const { id, name, date } = image
   const tile = useRef<HTMLButtonElement>(null)
-  const isNear = useIsNear(tile)
+  const isNear = useIsNearViewport(tile)
   const [isOpen, setOpen] = useState(false)
   const [wasLoaded, setLoaded] = useState(false)
   const { status, source } = useImage(isNear || wasLoaded ? id : undefined, 'small')

@@ -14,9 +14,9 @@ import { ScrollArea } from '../ui/scroll-area.tsx'
 import { snakeCaseToTitle } from '../ui/snake-case-to-title.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../ui/tabs.tsx'
-import { CenteredNotFoundState, GatheringState } from './gathering-state.tsx'
 import { ThreadMentionsHeatmap } from './heatmap/thread-mentions-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
+import { CenteredNotFoundState, LoadingState } from './page-states.tsx'
 import { ThreadMediaTab } from './thread-media-tab.tsx'
 import { ThreadTimeline } from './timeline/thread-timeline.tsx'
 import type { TimelineFocusRequest } from './timeline/use-timeline-view.ts'
@@ -32,7 +32,7 @@ interface ThreadPageProps {
 export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation = 'page' }: ThreadPageProps) {
   const { data: thread, isPending } = useThreadDetail(threadId)
   const body = isPending ? (
-    <GatheringState>Gathering this thread</GatheringState>
+    <LoadingState>Gathering this thread</LoadingState>
   ) : thread ? (
     <ThreadBody key={thread.id} thread={thread} />
   ) : (

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import type { ThreadBrowseRow } from '#shared/threads.ts'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 
 const thread = (relation_count: number, name: string | null, type: ThreadBrowseRow['type']): ThreadBrowseRow => ({
   id: `${relation_count}`,
@@ -14,7 +14,7 @@ const thread = (relation_count: number, name: string | null, type: ThreadBrowseR
 
 test('shows 24 threads at first, finds threads by name, and filters them by type', async () => {
   const people = Array.from({ length: 29 }, (_, index) => thread(index + 10, `Ana ${index}`, 'RELATIONSHIP'))
-  const { find } = openWindow(['/threads'], {
+  const { findByName: find } = renderApp(['/threads'], {
     'db:threads:getBrowseRows': () => [thread(1, null, 'WORK'), thread(2, 'Café', 'INTEREST'), ...people],
   })
   const getNames = () =>

@@ -7,7 +7,7 @@ import { PageHeader } from '../frame/page/page-header.tsx'
 import { Button } from '../ui/button.tsx'
 import { FilterTabs } from '../ui/filter-tabs.tsx'
 import { SearchField } from '../ui/search-field.tsx'
-import { GatheringState, UnwrittenState } from './gathering-state.tsx'
+import { EmptyListState, LoadingState } from './page-states.tsx'
 import { ThreadRow } from './thread-row.tsx'
 
 /** Lists all threads of the journal. The threads with the most moments come first. */
@@ -16,7 +16,7 @@ export function ThreadsPage() {
   if (isPending) {
     return (
       <PageFrame>
-        <GatheringState>Gathering your threads</GatheringState>
+        <LoadingState>Gathering your threads</LoadingState>
       </PageFrame>
     )
   }
@@ -26,7 +26,7 @@ export function ThreadsPage() {
       {threads.length > 0 ? (
         <ThreadList threads={threads} />
       ) : (
-        <UnwrittenState title="No threads yet" description="Keep journaling and patterns will appear here." />
+        <EmptyListState title="No threads yet" description="Keep journaling and patterns will appear here." />
       )}
     </PageFrame>
   )

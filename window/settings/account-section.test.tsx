@@ -4,7 +4,7 @@ import { test } from 'vitest'
 import { getBackendClient } from '../account/session/backend-client.ts'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { AccountSection } from './account-section.tsx'
 import type { UnavailableReason } from './availability.tsx'
 
@@ -25,9 +25,9 @@ test('shows the email address as soon as the user is online again', async () => 
   installFakeBridge()
   await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
   backend.isDown = true
-  const screen = showScreen(<SectionWithReconnectButton />)
-  await screen.reads('Not available')
+  const screen = renderScreen(<SectionWithReconnectButton />)
+  await screen.waitForText('Not available')
   backend.isDown = false
   await screen.press('Reconnect')
-  await screen.reads('ada@example.com')
+  await screen.waitForText('ada@example.com')
 })

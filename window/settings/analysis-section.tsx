@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { useStaleDraftsToast } from '../journal/stale-drafts-toast.tsx'
 import { Button } from '../ui/button.tsx'
@@ -83,7 +83,7 @@ function OlderAnalysesItem() {
       const queued = pluralize(resetCount, '1 entry was queued', `${resetCount} entries were queued`)
       setResult({ message: `${queued} for fresh analysis.`, isError: false })
     } catch (error) {
-      setResult({ message: errorText(error, REBUILD_FAILED), isError: true })
+      setResult({ message: getErrorMessage(error, REBUILD_FAILED), isError: true })
     } finally {
       setRebuilding(false)
       setConfirming(false)

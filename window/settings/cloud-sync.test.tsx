@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { CloudSync } from './cloud-sync.tsx'
 
 const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
@@ -16,11 +16,11 @@ test.each<[string, string, SyncStatusPayload, Parameters<typeof CloudSync>[0]['s
   ['Unavailable', 'Just now', { status: 'idle', lastSyncCompletedAt: minutesAgo(0) }, 'server_unavailable'],
 ])('shows the status "%s" and the last sync "%s"', async (label, time, status, reason) => {
   const bridge = installFakeBridge({ 'sync:getStatus': () => ({ status: 'idle', lastSyncCompletedAt: null }) })
-  const screen = showScreen(<CloudSync syncReason={reason} />)
+  const screen = renderScreen(<CloudSync syncReason={reason} />)
   await vi.waitFor(() => expect(bridge.callsOf('sync:getStatus')).toHaveLength(1)) // the page now listens for changes
   bridge.notify('sync:status-changed', status)
-  await screen.reads(label)
-  await screen.reads(`Last synced: ${time}`)
+  await screen.waitForText(label)
+  await screen.waitForText(`Last synced: ${time}`)
   const isButtonEnabled = reason === null && status.status !== 'syncing'
   expect(document.querySelector('button')?.getAttribute('aria-disabled') === 'true').toBe(!isButtonEnabled)
 })

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { Button } from '../ui/button.tsx'
@@ -36,7 +36,7 @@ function JournalExport() {
       console.error('[DataSection] Failed to export journal archive:', error)
       setState({
         status: 'error',
-        message: errorText(error, "Orvale couldn't export your journal archive right now."),
+        message: getErrorMessage(error, "Orvale couldn't export your journal archive right now."),
       })
     }
   }

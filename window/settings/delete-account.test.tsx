@@ -2,7 +2,7 @@
 import { test } from 'vitest'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
-import { showScreen } from '../testing/show-screen.tsx'
+import { renderScreen } from '../testing/render-screen.tsx'
 import { DeleteAccount } from './delete-account.tsx'
 
 test('asks for the new password if it was changed on another device', async () => {
@@ -13,14 +13,14 @@ test('asks for the new password if it was changed on another device', async () =
         ? { success: true }
         : { success: false, error: 'Incorrect password' },
   })
-  const screen = showScreen(<DeleteAccount isSignedIn isDisabled={false} />)
+  const screen = renderScreen(<DeleteAccount isSignedIn isDisabled={false} />)
   await screen.press('Delete account')
   await screen.type('Type DELETE to continue', 'DELETE')
   await screen.press('Continue')
   await screen.type('Encryption password', 'old password')
   await screen.press('Delete my account')
-  await screen.reads('Incorrect password')
+  await screen.waitForText('Incorrect password')
   await screen.type('Encryption password', 'new password')
   await screen.press('Delete my account')
-  await screen.reads('No active session')
+  await screen.waitForText('No active session')
 })

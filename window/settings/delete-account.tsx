@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { useSignOut } from '../account/session/account-mutations.ts'
-import { backendConfig, fetchWithin, getBackendAuthHeaders } from '../account/session/backend-client.ts'
+import { backendConfig, fetchWithTimeout, getBackendAuthHeaders } from '../account/session/backend-client.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
@@ -55,7 +55,7 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
         location.hash = '#/'
         location.reload()
       } catch (failure) {
-        return errorText(failure, DELETION_FAILED)
+        return getErrorMessage(failure, DELETION_FAILED)
       }
     })
 
@@ -139,10 +139,14 @@ async function findPasswordError(password: string): Promise<string | undefined> 
 const DELETION_TIMEOUT_MS = 60_000
 
 async function deleteRemoteAccount(): Promise<void> {
-  const response = await fetchWithin(DELETION_TIMEOUT_MS, `${backendConfig.supabase.url}/functions/v1/delete-account`, {
-    method: 'DELETE',
-    headers: await getBackendAuthHeaders(),
-  })
+  const response = await fetchWithTimeout(
+    DELETION_TIMEOUT_MS,
+    `${backendConfig.supabase.url}/functions/v1/delete-account`,
+    {
+      method: 'DELETE',
+      headers: await getBackendAuthHeaders(),
+    },
+  )
   if (response.ok) return
   const responseBody = await response.json().catch(() => null)
   const errorMessage = responseBody?.error

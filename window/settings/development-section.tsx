@@ -1,7 +1,7 @@
 /** Tools for testing the program. The main process only allows them in development. */
 
 import { useCallback, useEffect, useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
@@ -32,7 +32,7 @@ export function DevelopmentSection() {
     try {
       showResult(tool, await work(), false)
     } catch (error) {
-      showResult(tool, errorText(error, fallbackMessage), true)
+      showResult(tool, getErrorMessage(error, fallbackMessage), true)
     }
     setRunningTool(null)
   }

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { openWindow } from '../testing/open-window.tsx'
+import { renderApp } from '../testing/render-app.tsx'
 
 const pressKey = (key: string, init: KeyboardEventInit = {}) =>
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...init }))
 
-async function openSettings(answers: Parameters<typeof openWindow>[1] = {}) {
-  const window = openWindow(['/home', '/settings'], answers)
-  await window.find('Back to app')
+async function openSettings(answers: Parameters<typeof renderApp>[1] = {}) {
+  const window = renderApp(['/home', '/settings'], answers)
+  await window.findByName('Back to app')
   const field = await vi.waitFor(() => {
     const found = document.querySelector<HTMLInputElement>('input[placeholder="Your name"]')
     if (!found) throw new Error('The settings show no name')
@@ -22,7 +22,7 @@ async function openSettings(answers: Parameters<typeof openWindow>[1] = {}) {
 }
 
 test('saves a name that was typed just before leaving, and shows it on the home page', async () => {
-  const { typeName, getSavedChanges, address } = await openSettings()
+  const { typeName, getSavedChanges, getUrl: address } = await openSettings()
   typeName('Ada  ')
   await vi.waitFor(() => expect(document.querySelector<HTMLInputElement>('input')?.value).toBe('Ada  '))
   pressKey('Escape', { repeat: true })

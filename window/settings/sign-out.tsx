@@ -4,7 +4,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'
 import { FormError } from '../account/form-parts.tsx'
-import { useSigningOut } from '../account/use-signing-out.ts'
+import { useSignOutTask } from '../account/use-sign-out-task.ts'
 import { useTask } from '../state/use-task.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 import { Button } from '../ui/button.tsx'
@@ -18,7 +18,7 @@ export function SignOut() {
   const [unsyncedData, setUnsyncedData] = useState<UnsyncedData | null>(null)
   const [isConfirming, setConfirming] = useState(false)
   const checking = useTask()
-  const signingOut = useSigningOut()
+  const signingOut = useSignOutTask()
 
   const signOutOrConfirm = () =>
     checking.run(async () => {
@@ -26,7 +26,7 @@ export function SignOut() {
       try {
         const dataToLose = await findUnsyncedData()
         const canLoseData = dataToLose === 'unknown' || dataToLose.length > 0
-        if (!canLoseData) return void signingOut.leave()
+        if (!canLoseData) return void signingOut.startSignOut()
         setUnsyncedData(dataToLose)
         setConfirming(true)
       } catch (error) {
@@ -53,7 +53,7 @@ export function SignOut() {
         busyAction="Signing out…"
         variant="destructive"
         isBusy={signingOut.isRunning}
-        onConfirm={() => void signingOut.leave()}
+        onConfirm={() => void signingOut.startSignOut()}
         onClose={() => {
           setConfirming(false)
           signingOut.setError(undefined)

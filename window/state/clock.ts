@@ -7,13 +7,13 @@ const MINUTE_MS = 60_000
  * Returns a value that is calculated from the current time. The component renders again when the value changes, for
  * example at midnight or in another time zone.
  */
-export function useClock<Value extends string | number>(calculate: (now: Date) => Value): Value {
+export function useTimeDependentValue<Value extends string | number>(calculate: (now: Date) => Value): Value {
   return useSyncExternalStore(subscribeToClock, () => calculate(new Date()))
 }
 
 /** Returns the beginning of the current day. */
 export function useToday(): Date {
-  const startTime = useClock((now) => startOfDay(now).getTime())
+  const startTime = useTimeDependentValue((now) => startOfDay(now).getTime())
   return useMemo(() => new Date(startTime), [startTime])
 }
 

@@ -4,7 +4,7 @@
  */
 
 import { create } from 'zustand'
-import { CLOSING_TIMEOUT_MS } from '#shared/closing-timeout.ts'
+import { SAVE_TIMEOUT_MS } from '#shared/save-timeout.ts'
 import { toast } from '../ui/toast.tsx'
 
 type Saver = () => Promise<unknown>
@@ -14,15 +14,15 @@ const savers = new Set<Saver>()
  * Whether the window could not be closed because saving has failed. A toast tells the user about this. If
  * `SaveFailureToast` hides that toast, it shows the same message itself.
  */
-export const useRefusedClose = create<{ isRefused: boolean }>(() => ({ isRefused: false }))
+export const useCloseFailure = create<{ hasFailed: boolean }>(() => ({ hasFailed: false }))
 
 const CLOSE_TOAST_ID = 'close-refused'
-export const CLOSE_REFUSED = 'Couldn’t save your entry. Please try closing again.'
+export const CLOSE_FAILED_MESSAGE = 'Couldn’t save your entry. Please try closing again.'
 
 /** Removes the message that the window could not be closed. Call this when everything is saved. */
-export function forgetRefusedClose(): void {
-  if (!useRefusedClose.getState().isRefused) return
-  useRefusedClose.setState({ isRefused: false })
+export function clearCloseFailure(): void {
+  if (!useCloseFailure.getState().hasFailed) return
+  useCloseFailure.setState({ hasFailed: false })
   toast.dismiss(CLOSE_TOAST_ID) // `SaveFailureToast` may have hidden it until now
 }
 
@@ -55,13 +55,13 @@ async function saveBeforeClosing(): Promise<void> {
       id: CLOSE_TOAST_ID,
       duration: 4000,
     })
-  }, CLOSING_TIMEOUT_MS)
+  }, SAVE_TIMEOUT_MS)
   try {
     await savePendingEdits()
-    forgetRefusedClose()
+    clearCloseFailure()
   } catch (error) {
-    useRefusedClose.setState({ isRefused: true })
-    toast.error(CLOSE_REFUSED, { id: CLOSE_TOAST_ID, duration: 4000 })
+    useCloseFailure.setState({ hasFailed: true })
+    toast.error(CLOSE_FAILED_MESSAGE, { id: CLOSE_TOAST_ID, duration: 4000 })
     throw error
   } finally {
     clearTimeout(slowSaveTimer)

@@ -14,7 +14,7 @@ import type { SearchResult } from '#shared/search.ts'
 import { ChatComposer } from '../chat/composer/chat-composer.tsx'
 import { createQueryClient } from '../data/query-client.ts'
 import { Dialog, DialogContent, DialogTitle } from '../ui/dialog.tsx'
-import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
+import { applyStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
 
@@ -138,5 +138,5 @@ const root = createRoot(document.getElementById('root') as HTMLElement)
 let renderCount = 0
 
 Object.assign(globalThis, { fakeBridge, composer })
-showStoredTheme()
+applyStoredTheme()
 composer.show()

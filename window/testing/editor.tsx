@@ -10,7 +10,7 @@ import type { EntryBlock } from '#shared/entry-document.ts'
 import { JournalEditor, type JournalEditorHandle, type JournalEditorProps } from '../editor/journal-editor.tsx'
 import { SpellcheckContextMenu } from '../frame/spellcheck-context-menu.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../ui/dialog.tsx'
-import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
+import { applyStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
 
@@ -87,5 +87,5 @@ const journalEditor = {
 }
 
 Object.assign(globalThis, { fakeBridge, journalEditor })
-showStoredTheme()
+applyStoredTheme()
 journalEditor.show([])

@@ -33,7 +33,7 @@ function respondTo(url: URL, headers: Headers, body: Record<string, string>): Fa
   switch (grantType ? `${url.pathname} ${grantType}` : url.pathname) {
     case '/auth/v1/token password':
       if (body.password !== 'right password') return createError(400, 'Invalid login credentials')
-      return { status: 200, body: createSession(accountId(body.email ?? '')) }
+      return { status: 200, body: createSession(fakeUserId(body.email ?? '')) }
     case '/auth/v1/token refresh_token':
       return { status: 200, body: createSession((body.refresh_token ?? '').replace('refresh ', '')) }
     case '/auth/v1/token pkce':
@@ -56,7 +56,7 @@ const VALID_SIGNATURE = 'c2lnbmVk'
 const FORGED_SIGNATURE = 'Zm9yZ2Vk'
 
 /** Creates an access token. The fake backend rejects it if `genuine` is false. */
-export function accessTokenOf(userId: string, { lifetime = 3600, genuine = true } = {}): string {
+export function createAccessToken(userId: string, { lifetime = 3600, genuine = true } = {}): string {
   const encode = (part: object) => btoa(JSON.stringify(part)).replaceAll('=', '')
   const exp = Math.floor(Date.now() / 1000) + lifetime
   const header = encode({ alg: 'HS256', typ: 'JWT' })
@@ -64,15 +64,15 @@ export function accessTokenOf(userId: string, { lifetime = 3600, genuine = true 
   return `${header}.${payload}.${genuine ? VALID_SIGNATURE : FORGED_SIGNATURE}`
 }
 
-export const refreshTokenOf = (userId: string) => `refresh ${userId}`
-export const accountId = (email: string) => `id-of-${email}`
+export const createRefreshToken = (userId: string) => `refresh ${userId}`
+export const fakeUserId = (email: string) => `id-of-${email}`
 
 const createUser = (id: string) => ({ id, email: id.replace('id-of-', ''), aud: 'authenticated' })
 
 function createSession(userId: string) {
   return {
-    access_token: accessTokenOf(userId),
-    refresh_token: refreshTokenOf(userId),
+    access_token: createAccessToken(userId),
+    refresh_token: createRefreshToken(userId),
     token_type: 'bearer',
     expires_in: 3600,
     user: createUser(userId),

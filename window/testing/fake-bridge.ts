@@ -31,7 +31,7 @@ export interface FakeBridge {
   /** Sends a notice to the page, as the main process does. */
   notify<Channel extends NoticeChannel>(channel: Channel, ...payload: Parameters<Notices[Channel]>): void
   /** Returns whether the page listens to the notices of a channel. */
-  isHeard(channel: NoticeChannel): boolean
+  hasListener(channel: NoticeChannel): boolean
   /** Returns the arguments of each request on a channel. */
   callsOf(channel: string): unknown[][]
 }
@@ -73,7 +73,7 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
     notify(channel, ...payload) {
       for (const listener of [...(listeners.get(channel) ?? [])]) listener(...structuredClone(payload))
     },
-    isHeard: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
+    hasListener: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
     callsOf: (channel) => calls.filter(([called]) => called === channel).map(([, ...args]) => args),
   }
 }

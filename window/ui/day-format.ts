@@ -6,7 +6,7 @@ import { type DayKey, type MonthKey, parseDayKey } from '#shared/day-key.ts'
  * calendar, even if the system uses another one. UTC is used, because a formatter keeps the time zone in which it was
  * created, and would show the wrong day after a journey.
  */
-export function dayFormat(options: Intl.DateTimeFormatOptions): (day: DayKey | MonthKey | Date) => string {
+export function createDayFormatter(options: Intl.DateTimeFormatOptions): (day: DayKey | MonthKey | Date) => string {
   const formatter = new Intl.DateTimeFormat(undefined, { ...options, calendar: 'gregory', timeZone: 'UTC' })
   return (day) => {
     const midnight = new Date(day)
@@ -20,4 +20,4 @@ export function formatMonthKeyLong(month: MonthKey): string {
 }
 
 /** Returns a month in the user's language, such as "März 2025". */
-export const formatPeriodMonth = dayFormat({ month: 'long', year: 'numeric' })
+export const formatPeriodMonth = createDayFormatter({ month: 'long', year: 'numeric' })

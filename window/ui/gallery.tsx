@@ -19,6 +19,7 @@ import {
   AlertDialogTitle,
   AlertDialogTrigger,
 } from './alert-dialog.tsx'
+import { AppLogo } from './app-logo.tsx'
 import { Avatar, AvatarFallback } from './avatar.tsx'
 import { Badge } from './badge.tsx'
 import { Breadcrumb, BreadcrumbItem, BreadcrumbLink, BreadcrumbList, BreadcrumbSeparator } from './breadcrumb.tsx'
@@ -60,7 +61,6 @@ import { Input } from './input.tsx'
 import { Item, ItemActions, ItemContent, ItemDescription, ItemGroup, ItemTitle } from './item.tsx'
 import { Kbd } from './kbd.tsx'
 import { Label } from './label.tsx'
-import { Mark } from './mark.tsx'
 import {
   MultiSelect,
   MultiSelectContent,
@@ -592,7 +592,7 @@ function Gallery() {
     <TooltipProvider>
       <main className="mx-auto grid max-w-wide gap-12 p-12">
         <header className="flex items-center gap-3.5">
-          <Mark />
+          <AppLogo />
           <h1 className="font-book text-h1">The kit</h1>
         </header>
         <Buttons />

@@ -6,7 +6,7 @@
 import { validateExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import type { FromAnalysisWorker, ToAnalysisWorker } from '#services/analysis/worker-messages.ts'
 import { openWorkerPort } from '#services/worker-port.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { prepareMaterialization } from './prepare-materialization.ts'
 
 const port = openWorkerPort<FromAnalysisWorker, ToAnalysisWorker>()
@@ -23,6 +23,6 @@ function createResponse(extraction: ToAnalysisWorker): FromAnalysisWorker {
   try {
     return { prepared: prepareMaterialization(validateExtractionResult(extraction)) }
   } catch (error) {
-    return { error: errorText(error) }
+    return { error: getErrorMessage(error) }
   }
 }

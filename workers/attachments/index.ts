@@ -9,7 +9,7 @@ import type {
   ToAttachmentWorker,
 } from '#services/attachments/worker-messages.ts'
 import { openWorkerPort } from '#services/worker-port.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { normalizeAndEncryptAttachmentImage } from './normalize.ts'
 
 const port = openWorkerPort<FromAttachmentWorker, ToAttachmentWorker>()
@@ -27,6 +27,6 @@ async function prepareImage(job: NormalizeImageJob): Promise<FromAttachmentWorke
   try {
     return { type: 'result', payload: await normalizeAndEncryptAttachmentImage(job) }
   } catch (error) {
-    return { type: 'error', error: errorText(error) }
+    return { type: 'error', error: getErrorMessage(error) }
   }
 }

@@ -8,7 +8,11 @@ import { encryptAttachmentBytes, MAX_ATTACHMENT_PLAINTEXT_BYTES } from '#service
 import type { NormalizedImage, NormalizeImageJob } from '#services/attachments/worker-messages.ts'
 import { hexToBytes } from '#services/crypto/encoding.ts'
 import { wipe } from '#services/crypto/sodium.ts'
-import { extensionForImageMimeType, type SupportedImageMimeType, UNSUPPORTED_IMAGE } from '#shared/attachments.ts'
+import {
+  extensionForImageMimeType,
+  type SupportedImageMimeType,
+  UNSUPPORTED_IMAGE_MESSAGE,
+} from '#shared/attachments.ts'
 
 const MAX_ATTACHMENT_PIXELS = 40_000_000
 /** Maximum lengths of the longer side, in pixels. The next one is tried if the result is still too large. */
@@ -67,10 +71,10 @@ const SUPPORTED_SIGNATURE = /^(\xff\xd8\xff|\x89PNG|RIFF.{4}WEBP)/s
 
 /** Detects the format from the file's contents, and throws if the image can't be accepted. */
 async function detectFormat(source: Buffer): Promise<Format> {
-  if (!SUPPORTED_SIGNATURE.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED_IMAGE)
+  if (!SUPPORTED_SIGNATURE.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED_IMAGE_MESSAGE)
   const { format: name, width, height, pages = 1 } = await sharp(source, DECODER_OPTIONS).metadata()
   const format = FORMATS[name]
-  if (!format) throw new Error(UNSUPPORTED_IMAGE)
+  if (!format) throw new Error(UNSUPPORTED_IMAGE_MESSAGE)
   if (!width || !height || width * height > MAX_ATTACHMENT_PIXELS) {
     throw new Error('Image dimensions are invalid or too large')
   }

@@ -8,7 +8,7 @@ import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
 import { UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 
-// These cases rarely occur in the random simulation in `dev/devices/life.ts`. It covers all other cases of sync.
+// These cases rarely occur in the random simulation in `dev/devices/simulation.ts`. It covers all other cases of sync.
 
 let backend: Backend
 let laptop: Device
@@ -47,8 +47,8 @@ const NEXT_DAY = '2026-05-02'
 
 async function addImage(device: Device) {
   await device.open(DAY)
-  await device.add('s1', 0, true)
-  await device.addPhoto('lake')
+  await device.addSentence('s1', 0, true)
+  await device.addImage('lake')
   await device.save()
 }
 
@@ -56,7 +56,7 @@ test('encrypts all texts and images, and syncs them to the other device', async 
   await addImage(laptop)
   await laptop.finish()
   await laptop.analyse(DAY, 'Gardening', 0.5)
-  await laptop.chat(0, 'Why was I sad?')
+  await laptop.writeChatMessage(0, 'Why was I sad?')
   expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
   expect(await laptop.hasSent('OVAT')).toBe(true)
   for (const words of ['photo lake', 'originalName', 'paragraph', 'Gardening', 'Why was I sad?']) {
@@ -64,7 +64,7 @@ test('encrypts all texts and images, and syncs them to the other device', async 
   }
 
   expect(await other.syncInWorker()).toMatchObject({ code: 0, result: { outcome: 'success' } })
-  expect(await other.missingPhotos()).toEqual([])
+  expect(await other.listMissingImages()).toEqual([])
   for (const table of ['entries', 'entry_attachments', 'moments', 'moment_embeddings', 'chat_messages'] as const) {
     expect(await other.dump(table)).toEqual(await laptop.dump(table))
     expect(await other.dump(table)).toHaveLength(1)
@@ -76,16 +76,16 @@ test('reveals no text to a backend that adds columns to its responses', async ()
   await laptop.setName('Ada')
   await laptop.sync()
   await backend.sql(`update settings set display_name = 'Ana' where user_id = $1`, [userId])
-  await laptop.makeUpColumn(`display_name = (select group_concat(content) from entries), sync_status = 'dirty' --`)
+  await laptop.setUnknownColumn(`display_name = (select group_concat(content) from entries), sync_status = 'dirty' --`)
   expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
-  await laptop.makeUpColumn()
+  await laptop.setUnknownColumn()
   expect(await laptop.dump('settings')).toEqual([expect.stringContaining('"display_name":"Ana"')])
   expect(await laptop.hasSent('First day')).toBe(false)
 })
 
 test('reports that all rows have been exchanged before it uploads the first image', async () => {
   await addImage(laptop)
-  await laptop.chat(0, 'Why was I sad?')
+  await laptop.writeChatMessage(0, 'Why was I sad?')
   await laptop.sync()
   for (const [sent, isSentBefore] of [
     ['"entry_date"', true],
@@ -93,7 +93,11 @@ test('reports that all rows have been exchanged before it uploads the first imag
     ['"storage_key"', false],
     ['OVAT', false],
   ] as const) {
-    expect([sent, await laptop.hasSentWithWords(sent), await laptop.hasSent(sent)]).toEqual([sent, isSentBefore, true])
+    expect([sent, await laptop.hadSentBeforeImages(sent), await laptop.hasSent(sent)]).toEqual([
+      sent,
+      isSentBefore,
+      true,
+    ])
   }
 })
 
@@ -109,7 +113,7 @@ test('syncs the text of a day at once, and an image whose upload has failed in t
   expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
   await other.sync()
   expect(await other.dump('entry_attachments')).toHaveLength(1)
-  expect(await other.missingPhotos()).toEqual([])
+  expect(await other.listMissingImages()).toEqual([])
 })
 
 test('deletes the file of a deleted image in the next cycle if the backend refused it at first', async () => {
@@ -143,7 +147,7 @@ test('shows an image on both devices that was restored after its deletion had be
   const text = await laptop.readDay(DAY)
   for (const device of [laptop, other]) await device.sync()
   await laptop.open(DAY)
-  await laptop.cut(0.99, true)
+  await laptop.removeText(0.99, true)
   await laptop.save()
   expect(await laptop.readDay(DAY)).not.toContain('lake')
   for (const device of [laptop, other]) await device.sync()
@@ -154,7 +158,7 @@ test('shows an image on both devices that was restored after its deletion had be
   for (const device of [laptop, other]) await device.sync()
   for (const device of [laptop, other]) {
     expect(await device.dump('entry_attachments')).toHaveLength(1)
-    expect(await device.missingPhotos()).toEqual([])
+    expect(await device.listMissingImages()).toEqual([])
   }
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toHaveLength(1)
 })
@@ -212,14 +216,14 @@ test('upgrades old ciphertext even after an interruption, without changing the t
   expect(await readTimes()).toEqual(times)
   await other.sync('upgrade')
   expect(await other.dump('entries')).toEqual(await laptop.dump('entries'))
-  expect(await other.countUpdated(), 'no row is read twice').toBe(0)
+  expect(await other.countRowsReadByUpgrade(), 'no row is read twice').toBe(0)
 
   await writeInOldFormat('2026-06-02', 'As it was')
-  await laptop.setLongestPage(0, STATEMENT_TIMEOUT, 'not.like')
+  await laptop.failLongPages(0, STATEMENT_TIMEOUT, 'not.like')
   expect(await laptop.sync('upgrade'), 'reads a whole table that is too long to be filtered').toMatchObject({
     upgradeVerified: true,
   })
-  await laptop.setLongestPage()
+  await laptop.failLongPages()
   expect(await countCurrentFormat()).toBe(5)
 })
 
@@ -266,7 +270,7 @@ test('loses no unsynced text after a hundred days offline, even if the next cycl
 })
 
 test('deletes unsynced messages of a reflection that another device has deleted, even if the backend has removed it', async () => {
-  await laptop.chat(0, 'Why was I sad?')
+  await laptop.writeChatMessage(0, 'Why was I sad?')
   for (const device of [laptop, other]) await device.sync()
   await laptop.deleteFrom('chats', 0)
   for (const device of [laptop, other]) await device.sync()
@@ -290,12 +294,12 @@ test('reports no cycle as successful after the account was deleted on another de
 })
 
 test('pushes a reflection again that the backend has lost, together with its next message', async () => {
-  await laptop.chat(0, 'Why was I sad?')
+  await laptop.writeChatMessage(0, 'Why was I sad?')
   await laptop.sync()
   await laptop.sync()
   await backend.sql('delete from chat_messages where user_id = $1', [userId])
   await backend.sql('delete from chats where user_id = $1', [userId])
-  await laptop.chat(0.5, 'And happy?')
+  await laptop.writeChatMessage(0.5, 'And happy?')
   for (let cycle = 0; cycle < 2; cycle++) await laptop.sync()
   expect(await laptop.countUnsynced()).toEqual({})
   expect(await backend.sql('select id from chats where user_id = $1', [userId])).toHaveLength(1)
@@ -320,28 +324,28 @@ test('uploads a restored image again from a device that still has its file', asy
   for (const device of [laptop, other]) await device.sync()
   await backend.sql('delete from storage.objects where owner_id = $1', [userId])
   await other.sql(`update entry_attachments set analysis_revision = 7, sync_status = 'dirty'`)
-  await other.removePhotoFiles()
+  await other.removeImageFiles()
   await other.sync()
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   await laptop.sync()
   Object.assign(backend.switches, DEFAULT_SWITCHES)
   for (const device of [laptop, other]) await device.sync()
-  expect(await other.missingPhotos()).toEqual([])
+  expect(await other.listMissingImages()).toEqual([])
 })
 
 test('downloads an image again after opening its damaged file has failed', async () => {
   await addImage(laptop)
   for (const device of [laptop, other]) await device.sync()
-  await other.damagePhotoFiles()
-  expect(await other.lookAtPhotos()).toEqual(['Encrypted attachment failed authentication'])
+  await other.damageImageFiles()
+  expect(await other.readAllImages()).toEqual(['Encrypted attachment failed authentication'])
 
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   await other.sync()
-  expect(await other.missingPhotos(), 'the damaged file stays until it can be replaced').toEqual([])
+  expect(await other.listMissingImages(), 'the damaged file stays until it can be replaced').toEqual([])
   Object.assign(backend.switches, DEFAULT_SWITCHES)
-  await other.lookAtPhotos()
+  await other.readAllImages()
   await other.sync()
-  expect(await other.lookAtPhotos()).toEqual(['available'])
+  expect(await other.readAllImages()).toEqual(['available'])
 })
 
 test('keeps the file of an image that its day still shows, even if its row was deleted', async () => {
@@ -352,10 +356,10 @@ test('keeps the file of an image that its day still shows, even if its row was d
   for (const device of [other, laptop]) await device.sync()
   await laptop.setClock(3 * 24 * 3600_000)
   await laptop.sync()
-  await other.removePhotoFiles()
+  await other.removeImageFiles()
   await other.sql(`update entry_attachments set deleted_at = null, sync_status = 'dirty'`)
   for (const device of [other, laptop, other]) await device.sync()
-  expect(await other.missingPhotos()).toEqual([])
+  expect(await other.listMissingImages()).toEqual([])
 })
 
 test('uploads an image even if a hundred others before it fail', async () => {
@@ -393,8 +397,8 @@ test.each([
 ])('pulls rows in smaller portions %s', async (_case, failure) => {
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
-  await other.setLongestPage(13, failure)
+  await other.failLongPages(13, failure)
   expect(await other.sync('upgrade'), 'the first cycle of a device').toMatchObject({ outcome: 'success' })
-  await other.setLongestPage()
+  await other.failLongPages()
   expect(await other.dump('entries')).toHaveLength(20)
 })

@@ -1,5 +1,5 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { COLUMNS_OF, SYNC_TABLES } from '#shared/sync-tables.ts'
+import { SYNC_TABLES, SYNCED_COLUMNS } from '#shared/sync-tables.ts'
 
 /** The fields that are encrypted: everything that the user has written, and everything that was derived from it. */
 export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
@@ -68,14 +68,14 @@ export const encryptedFieldsOf = (table: SyncedTable) => ENCRYPTED_FIELDS[table]
 export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fields]) => {
   const table = SYNC_TABLES.find((table) => table.name === name)
   if (!table) throw new Error(`Encrypted sync table is not registered: ${name}`)
-  const missingField = fields.find((field) => !COLUMNS_OF.get(table.name)?.includes(field))
+  const missingField = fields.find((field) => !SYNCED_COLUMNS.get(table.name)?.includes(field))
   if (missingField) throw new Error(`Encrypted sync field is not selected: ${name}.${missingField}`)
   return table
 })
 
 // The worker doesn't start if a column is neither in `ENCRYPTED_FIELDS` nor in `UNENCRYPTED_FIELDS`. Otherwise, a new
 // column would be sent unencrypted.
-for (const [table, columns] of COLUMNS_OF) {
+for (const [table, columns] of SYNCED_COLUMNS) {
   const listedFields = [...encryptedFieldsOf(table), ...(UNENCRYPTED_FIELDS[table] ?? [])]
   const unlistedField = columns.find((column) => !IDS_AND_TIMES.test(column) && !listedFields.includes(column))
   if (unlistedField) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${unlistedField}`)

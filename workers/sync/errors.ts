@@ -1,6 +1,6 @@
 /** Decides whether an error ends the whole cycle, stops one table, or concerns only one row. */
 
-import { isTooMuchAtOnce } from '#services/backend/client.ts'
+import { shouldRetryWithFewerRows } from '#services/backend/client.ts'
 import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 
 /**
@@ -8,7 +8,12 @@ import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/err
  * can succeed either. A request that was too large also counts, so callers should first try it again with fewer rows.
  */
 export function isCycleFatalRemoteError(error: unknown): boolean {
-  return error instanceof FatalSyncError || isTooMuchAtOnce(error) || isTokenError(error) || isConnectionError(error)
+  return (
+    error instanceof FatalSyncError ||
+    shouldRetryWithFewerRows(error) ||
+    isTokenError(error) ||
+    isConnectionError(error)
+  )
 }
 
 /** PostgREST's code for an invalid token. */

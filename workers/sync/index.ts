@@ -29,7 +29,7 @@ const log = createLogger('SyncWorker')
 const port = openWorkerPort<FromSyncWorker, ToSyncWorker>()
 if (!port) throw new Error('The sync worker needs the main process that starts it')
 
-const { journal, handleAnswer } = createJournalClient(port.postMessage)
+const { journal, handleResponse: handleAnswer } = createJournalClient(port.postMessage)
 let accessToken = ''
 
 port.onMessage((message) => {

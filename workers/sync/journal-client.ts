@@ -55,5 +55,5 @@ export function createJournalClient(postRequest: (request: SyncDatabaseRequest) 
       return (...args: unknown[]) => sendRequest(method as keyof SyncDatabase, args)
     },
   })
-  return { journal, handleAnswer: handleResponse }
+  return { journal, handleResponse: handleResponse }
 }

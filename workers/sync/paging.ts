@@ -1,4 +1,4 @@
-import { isTooMuchAtOnce } from '#services/backend/client.ts'
+import { shouldRetryWithFewerRows } from '#services/backend/client.ts'
 
 /**
  * Yields the pages of a table. While the caller works on one page, the next one is already being loaded. `readPage`
@@ -31,7 +31,7 @@ export async function readPage<Row>(
   while (page.length < pageSize) {
     const limit = Math.min(portionSize, pageSize - page.length)
     const { data, error } = await requestRows(page.at(-1) ?? previousRow, limit)
-    if (error && portionSize > 1 && isTooMuchAtOnce(error)) {
+    if (error && portionSize > 1 && shouldRetryWithFewerRows(error)) {
       portionSize = Math.ceil(portionSize / 4)
       continue
     }

@@ -12,7 +12,7 @@ import {
   significanceScoreToLegacySignificance,
   ThreadTypeEnum,
 } from '#shared/memory-vocabulary.ts'
-import { COLUMNS_OF } from '#shared/sync-tables.ts'
+import { SYNCED_COLUMNS } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf } from './encrypted-fields.ts'
 import { decryptField, type JournalOwner, type RemoteRow } from './field-encryption.ts'
 
@@ -59,7 +59,7 @@ export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: 
  * must not be able to add others.
  */
 function pickRequestedColumns(table: SyncedTable, remote: RemoteRow): LocalSyncRecord {
-  const requestedColumns = COLUMNS_OF.get(table) ?? []
+  const requestedColumns = SYNCED_COLUMNS.get(table) ?? []
   const columns = requestedColumns.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name))
   return Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
 }

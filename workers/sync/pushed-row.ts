@@ -9,7 +9,7 @@ import {
   normalizeMomentSignificanceScore,
   significanceScoreToLegacySignificance,
 } from '#shared/memory-vocabulary.ts'
-import { COLUMNS_OF } from '#shared/sync-tables.ts'
+import { SYNCED_COLUMNS } from '#shared/sync-tables.ts'
 import { encryptRecordFields, type JournalOwner } from './field-encryption.ts'
 
 /**
@@ -22,7 +22,7 @@ const LEGACY_IMPORTANCE: Record<MomentSignificance, number> = { low: 0.2, medium
 export function toRemoteSyncRecord(table: SyncedTable, row: LocalSyncRecord, owner: JournalOwner) {
   const values: Record<string, unknown> = { ...row, ...VALUE_CONVERTERS[table]?.(row) }
   const remote: Record<string, unknown> = {}
-  for (const column of COLUMNS_OF.get(table) ?? []) {
+  for (const column of SYNCED_COLUMNS.get(table) ?? []) {
     const isSetByBackend = column === 'updated_at'
     if (!isSetByBackend && values[column] !== undefined) remote[column] = values[column]
   }

@@ -63,8 +63,8 @@ test('ignores columns that were not requested, since their names become part of 
 test('does not start with a column that is declared neither encrypted nor clear', async () => {
   vi.doMock('#shared/sync-tables.ts', async (original) => {
     const syncTables = await original<typeof import('#shared/sync-tables.ts')>()
-    const columns = [...(syncTables.COLUMNS_OF.get('chats') ?? []), 'diagnosis']
-    return { ...syncTables, COLUMNS_OF: new Map([...syncTables.COLUMNS_OF, ['chats', columns]]) }
+    const columns = [...(syncTables.SYNCED_COLUMNS.get('chats') ?? []), 'diagnosis']
+    return { ...syncTables, SYNCED_COLUMNS: new Map([...syncTables.SYNCED_COLUMNS, ['chats', columns]]) }
   })
   vi.resetModules()
   await expect(import('./encrypted-fields.ts')).rejects.toThrow('neither encrypted nor clear: chats.diagnosis')

@@ -5,11 +5,11 @@
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { isTooMuchAtOnce } from '#services/backend/client.ts'
+import { shouldRetryWithFewerRows } from '#services/backend/client.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, SyncAcknowledgement } from '#services/sync/worker-messages.ts'
-import { OTHER_KEYS } from '#shared/sync-tables.ts'
+import { NATURAL_KEYS } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
 import { forEachInParallel } from './for-each-in-parallel.ts'
 import { hasPulled, type Position } from './pull.ts'
@@ -125,7 +125,7 @@ export class TablePush {
     } else if (newRows.length === 1) {
       await this.#handleRefusedRow(first, error, status)
     } else {
-      if (!isTooMuchAtOnce(error)) this.#throwUnlessRowSpecific(error)
+      if (!shouldRetryWithFewerRows(error)) this.#throwUnlessRowSpecific(error)
       const half = Math.ceil(newRows.length / 2)
       await this.#insert(newRows.slice(0, half))
       await this.#insert(newRows.slice(half))
@@ -188,14 +188,14 @@ export class TablePush {
 
   /** Returns the backend's row that stands for the same thing as the given row, but has another id. */
   async #fetchDuplicate(row: LocalSyncRecord) {
-    const key = OTHER_KEYS[this.table]
+    const key = NATURAL_KEYS[this.table]
     if (!key) return undefined
     const { client, userId } = this.session
     let matches = client.from(this.table).select('id,updated_at').eq('user_id', userId).neq('id', row.id)
     for (const column of key.columns) {
       matches = row[column] === null ? matches.is(column, null) : matches.eq(column, row[column])
     }
-    if (!key.alsoDeleted) matches = matches.is('deleted_at', null)
+    if (!key.includesDeletedRows) matches = matches.is('deleted_at', null)
     const { data } = await matches.limit(1).retry(false)
     return data?.[0]
   }

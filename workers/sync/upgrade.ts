@@ -1,6 +1,6 @@
 /** Re-encrypts everything on the backend that has an older encryption format, and then checks that nothing is left. */
 
-import { isTooMuchAtOnce } from '#services/backend/client.ts'
+import { shouldRetryWithFewerRows } from '#services/backend/client.ts'
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
@@ -54,7 +54,7 @@ function createPageReader({ client, userId }: SyncSession, table: SyncTableConfi
     const rows = canFilter ? allRows.or(oldFormatFilter) : allRows
     const remainingRows = previousRow ? rows.gt('id', previousRow.id) : rows
     const response = await remainingRows.order('id').limit(limit).retry(false)
-    const wasFilterTooSlow = canFilter && isTooMuchAtOnce(response.error)
+    const wasFilterTooSlow = canFilter && shouldRetryWithFewerRows(response.error)
     if (!wasFilterTooSlow) return response
     canFilter = false
     return request(previousRow, limit)

@@ -1,9 +1,9 @@
 import type { ChapterFigure, ChapterTimelineItem } from '#shared/chapter-document.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { writeWords } from '#shared/markdown/write-words.ts'
-import { type ChatBody, lastUserText } from '../kinds.ts'
+import { inlineToMarkdown } from '#shared/markdown/inline-to-markdown.ts'
 import { detectLanguage, type Language } from '../reading/language.ts'
 import { capitalize, joinSentences } from '../reading/text.ts'
+import { type ChatBody, lastUserText } from '../requests.ts'
 import { formatDayAndMonth, formatList, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterMoment,
@@ -194,7 +194,7 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
     const introduction = nameInSentence
       ? `${when}${phrases.comma}[${nameInSentence}](citation:${key})`
       : `[${when}](citation:${key})`
-    const quotation = writeWords(quoteMoment(moment, MAX_QUOTATION_LENGTH, pullQuote), 'heading')
+    const quotation = inlineToMarkdown(quoteMoment(moment, MAX_QUOTATION_LENGTH, pullQuote), 'heading')
     return introduction + phrases.colon + phrases.quote(quotation)
   })
 

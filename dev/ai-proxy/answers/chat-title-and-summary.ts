@@ -1,7 +1,7 @@
 import type { Completion } from '../completions.ts'
-import { type ChatBody, lastUserText } from '../kinds.ts'
 import { findMomentName } from '../reading/moment-names.ts'
 import { capitalize, splitIntoSentences, truncateAtWord } from '../reading/text.ts'
+import { type ChatBody, lastUserText } from '../requests.ts'
 
 /**
  * Matches a date before a question. A chat that is started beside an entry begins with the date of the entry. Titles

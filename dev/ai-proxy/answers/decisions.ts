@@ -1,10 +1,10 @@
 import type { DecisionAnswer, DecisionQuestion } from '#services/ai/decisions.ts'
-import type { DecisionsBody } from '../kinds.ts'
 import { analyzeText } from '../reading/analyzed-text.ts'
 import { findFeelings } from '../reading/feelings.ts'
 import { normalizedWords } from '../reading/text.ts'
 import { createMentionTest, sentencesAbout, type Thread } from '../reading/thread-mentions.ts'
 import { parseTruncatedJson } from '../reading/truncated-json.ts'
+import type { DecisionsBody } from '../requests.ts'
 import { findEventTags } from '../words/event-tags.ts'
 
 /** The probabilities of all answers. They aren't exactly 1 and 0, because this simple analysis can be wrong. */

@@ -1,7 +1,7 @@
 import { estimateTokens } from '../completions.ts'
-import type { EmbeddingsBody } from '../kinds.ts'
 import { normalizedWords, stemOf } from '../reading/text.ts'
 import { findTopics } from '../reading/topics.ts'
+import type { EmbeddingsBody } from '../requests.ts'
 import { findConcepts, stopWords } from '../words/concepts.ts'
 
 const DIMENSIONS = 768
@@ -10,7 +10,7 @@ export function answerEmbeddings({ input }: EmbeddingsBody) {
   const tokens = estimateTokens(input.join(' '))
   return {
     object: 'list',
-    data: input.map((text, index) => ({ object: 'embedding', index, embedding: vectorOf(text) })),
+    data: input.map((text, index) => ({ object: 'embedding', index, embedding: embedText(text) })),
     usage: { prompt_tokens: tokens, total_tokens: tokens },
   }
 }
@@ -20,7 +20,7 @@ export function answerEmbeddings({ input }: EmbeddingsBody) {
  * changes two fixed places in the vector. Texts are therefore similar if they share words, but also if one says
  * "jogging" and the other "nine kilometres".
  */
-export function vectorOf(text: string): number[] {
+export function embedText(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // avoids a division by zero for a text without words
 

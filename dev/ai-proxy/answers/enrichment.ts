@@ -1,6 +1,6 @@
-import { type ChatBody, firstUserText } from '../kinds.ts'
 import { findFeelings, QUOTATION } from '../reading/feelings.ts'
 import { normalizedWords, splitIntoSentences } from '../reading/text.ts'
+import { type ChatBody, firstUserText } from '../requests.ts'
 import { expressesThought } from '../words/event-tags.ts'
 import { writerPronouns } from '../words/feelings.ts'
 

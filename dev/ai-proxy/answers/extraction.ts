@@ -1,6 +1,6 @@
-import { type ChatBody, firstUserText } from '../kinds.ts'
 import { describeMoment } from '../reading/moment-descriptions.ts'
 import { joinTextUnits, splitIntoMoments, type TextUnit } from '../reading/moments.ts'
+import { type ChatBody, firstUserText } from '../requests.ts'
 
 /**
  * Splits an entry into its moments. If the program asks for a correction, it gets the same answer again, because the

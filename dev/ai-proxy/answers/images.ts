@@ -1,6 +1,6 @@
-import { type ChatBody, firstUserText } from '../kinds.ts'
 import { analyzeText } from '../reading/analyzed-text.ts'
 import { createMentionTest, type Thread } from '../reading/thread-mentions.ts'
+import { type ChatBody, firstUserText } from '../requests.ts'
 import { mentionsImage } from '../words/event-tags.ts'
 
 interface DayMemories {

@@ -1,8 +1,8 @@
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import { type Completion, createToolCall } from '../completions.ts'
-import { type ChatBody, firstUserText, hasTool } from '../kinds.ts'
 import { type AnalyzedText, analyzeText } from '../reading/analyzed-text.ts'
 import { findThreadCandidates, hasThread, type ThreadCandidate } from '../reading/thread-candidates.ts'
+import { type ChatBody, firstUserText, hasTool } from '../requests.ts'
 import { type ToolResults, toolResults } from './tool-results.ts'
 
 /**

@@ -1,14 +1,14 @@
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { writeWords } from '#shared/markdown/write-words.ts'
+import { inlineToMarkdown } from '#shared/markdown/inline-to-markdown.ts'
 import { type Completion, createToolCall } from '../completions.ts'
-import { type ChatBody, hasTool, messageText } from '../kinds.ts'
 import { type AnalyzedText, analyzeText } from '../reading/analyzed-text.ts'
 import { daysBefore, findDay, findPeriod, isDateWord, isSeason, type Period } from '../reading/dates.ts'
 import { detectLanguage, type Language } from '../reading/language.ts'
 import { markdownToText } from '../reading/markdown.ts'
 import { describeMoment } from '../reading/moment-descriptions.ts'
 import { normalizedWords, splitIntoSentences, stemOf } from '../reading/text.ts'
+import { type ChatBody, hasTool, messageText } from '../requests.ts'
 import { findConcepts, stopWords } from '../words/concepts.ts'
 import { languageOfCryForHelp } from '../words/crisis.ts'
 import { formatLongDate, phrasesFor } from '../words/phrases.ts'
@@ -194,9 +194,9 @@ function formatSource(source: Source, question: string, language: Language): str
   const label = (name || date || '…').replace(/[[\]]/g, '')
   const link = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
   // Escape the date. Otherwise "12. Oktober" at the beginning of a line would become the item of a numbered list.
-  const dateBefore = name && date ? writeWords(`${date}, `) : ''
+  const dateBefore = name && date ? inlineToMarkdown(`${date}, `) : ''
   const summary = source.summary || findPassage(question, source.content ?? '')
-  return `- ${dateBefore}${link}: ${writeWords(summary, 'heading')}`
+  return `- ${dateBefore}${link}: ${inlineToMarkdown(summary, 'heading')}`
 }
 
 /** Returns up to two sentences that contain words of the question, or a summary if there are none. */
@@ -217,6 +217,6 @@ function summarizeEntry(entry: EntryResult, language: Language): string {
   const date = formatLongDate(entry.date ?? '', language)
   const paragraphs = (entry.content ?? '').split(/\n\s*\n/).filter((paragraph) => markdownToText(paragraph))
   if (entry.found === false || paragraphs.length === 0) return noEntry(date)
-  const items = paragraphs.map((paragraph) => `- ${writeWords(describeMoment(paragraph).summary, 'heading')}`)
+  const items = paragraphs.map((paragraph) => `- ${inlineToMarkdown(describeMoment(paragraph).summary, 'heading')}`)
   return `${wroteOnDay(`[${date}](citation:${entry.citation_key})`)}\n\n${items.join('\n')}`
 }

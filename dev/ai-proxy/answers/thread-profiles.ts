@@ -1,10 +1,10 @@
-import { type ChatBody, firstUserText } from '../kinds.ts'
 import { detectLanguage } from '../reading/language.ts'
 import { markdownToText } from '../reading/markdown.ts'
 import { toSecondPerson } from '../reading/moment-descriptions.ts'
 import { findPeople } from '../reading/people.ts'
 import { capitalize, truncateAtWord } from '../reading/text.ts'
 import { sentencesAbout, type Thread } from '../reading/thread-mentions.ts'
+import { type ChatBody, firstUserText } from '../requests.ts'
 import { phrasesFor } from '../words/phrases.ts'
 
 /**

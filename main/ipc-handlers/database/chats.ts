@@ -2,7 +2,7 @@ import type { ChatRecord } from '#shared/chats.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import * as chats from '../../db-ops/chats.ts'
 import { getOldestJournalReflectionDate, listJournalReflections } from '../../db-ops/journal-reflections.ts'
-import { chooseReflectionPersonaId, isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { isSelectableReflectionPersonaId, selectablePersonaIdOrDefault } from '../../db-ops/reflection-personas.ts'
 import { readNewChatDraft, saveNewChatDraft } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
@@ -29,7 +29,7 @@ export function registerChatsHandlers(): void {
 
   handle('db:chats:create', { errorWhenLocked: 'No active user' }, (payload) => {
     const { personaId, ...chat } = parseIpcPayload('db:chats:create', chatCreateSchema, payload)
-    return chats.createChat({ ...chat, personaId: chooseReflectionPersonaId(personaId) })
+    return chats.createChat({ ...chat, personaId: selectablePersonaIdOrDefault(personaId) })
   })
   handle('db:chats:rename', WHEN_LOCKED, (id, change) => {
     requireChat(id)

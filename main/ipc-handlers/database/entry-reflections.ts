@@ -4,7 +4,7 @@ import {
   listEntryReflections,
   softDeleteEntryReflection,
 } from '../../db-ops/entry-reflections.ts'
-import { chooseReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { selectablePersonaIdOrDefault } from '../../db-ops/reflection-personas.ts'
 import { listUnsentQuestions, saveUnsentQuestion } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
@@ -19,7 +19,7 @@ export function registerEntryReflectionsHandlers(): void {
   handle('db:entryReflections:create', { errorWhenLocked: 'No active user' }, (payload) => {
     const reflection = parseIpcPayload('db:entryReflections:create', entryReflectionCreateSchema, payload)
     const { entry_id: entryId, model, prompt, persona_id, journal_memory_enabled: journalMemoryEnabled } = reflection
-    const personaId = chooseReflectionPersonaId(persona_id)
+    const personaId = selectablePersonaIdOrDefault(persona_id)
     return createEntryReflection({ entryId, model, prompt, personaId, journalMemoryEnabled })
   })
 

@@ -1,6 +1,6 @@
 import * as lists from '../../db-ops/moment-lists.ts'
 import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from '../../db-ops/moments.ts'
-import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '../../db-ops/resurfacing.ts'
+import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '../../db-ops/random-moments.ts'
 import { handle } from '../../ipc/requests.ts'
 
 export function registerMomentsHandlers(): void {

@@ -1,6 +1,6 @@
 import { isDatabaseInitialized } from '../../db/connection.ts'
 import { handleAlways } from '../../ipc/requests.ts'
-import { prepareJournal } from '../../opening/unlock-journal.ts'
+import { prepareJournal } from '../../opening/prepare-journal.ts'
 
 export function registerDatabaseHandlers(): void {
   handleAlways('db:init', prepareJournal)

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { type FormEvent, useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { requestDatabaseInit } from '../../data/database-api.ts'
 import { useTask } from '../../state/use-task.ts'
 import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
@@ -29,7 +29,7 @@ export function EncryptionSetupStep({ userId, email, onComplete, preview }: Encr
         if (!preview) await setUpEncryption({ userId, email, password })
         await onComplete()
       } catch (failure) {
-        return errorText(failure, 'Setup failed')
+        return getErrorMessage(failure, 'Setup failed')
       }
     })
   }

@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { NO_CONNECTION_MESSAGE } from '#shared/no-connection.ts'
 import { createQueryClient } from '../../data/query-client.ts'
-import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
+import { type FakeBackend, fakeUserId, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { useSignIn, useSignOut } from './account-mutations.ts'
 import { getBackendClient } from './backend-client.ts'
@@ -71,7 +71,7 @@ test('starts the onboarding when a new account signs in, and reports a wrong pas
   const { result } = await renderHook(useSignIn)
   await expect(result.mutateAsync({ ...ada, password: 'wrong' })).rejects.toThrow('Invalid login credentials')
   await result.mutateAsync(ada)
-  expect(bridge.callsOf('onboarding:start')).toEqual([[accountId(ada.email), ada.email]])
+  expect(bridge.callsOf('onboarding:start')).toEqual([[fakeUserId(ada.email), ada.email]])
 })
 
 test.each([

@@ -53,7 +53,11 @@ export function getBackendClient(): BackendClient {
 }
 
 /** Works like `fetch`, but with a timeout, and with an error message that can be shown to the user. */
-export async function fetchWithin(timeoutMs: number, url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+export async function fetchWithTimeout(
+  timeoutMs: number,
+  url: RequestInfo | URL,
+  init?: RequestInit,
+): Promise<Response> {
   try {
     const response = await fetch(url, { ...init, signal: AbortSignal.timeout(timeoutMs) })
     return rejectHtmlResponse(response)
@@ -67,7 +71,7 @@ export async function fetchWithin(timeoutMs: number, url: RequestInfo | URL, ini
  * a missing connection. Otherwise, it would show "{}" as the error message.
  */
 async function fetchForAuthClient(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
-  const response = await fetchWithin(REQUEST_TIMEOUT_MS, url, init)
+  const response = await fetchWithTimeout(REQUEST_TIMEOUT_MS, url, init)
   const isInternalError = response.status >= 500
   if (isInternalError) throw new Error(NO_CONNECTION_MESSAGE)
   return response

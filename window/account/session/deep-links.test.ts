@@ -2,13 +2,13 @@
 import { createMemoryHistory, createRootRoute, createRouter } from '@tanstack/react-router'
 import { beforeEach, expect, test } from 'vitest'
 import type { AppStateKind } from '#shared/app-state.ts'
-import { accessTokenOf, accountId, installFakeBackend, refreshTokenOf } from '../../testing/fake-backend.ts'
+import { createAccessToken, createRefreshToken, fakeUserId, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, type FakeBridge, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { getBackendClient } from './backend-client.ts'
 import { handleAuthDeepLink } from './deep-links.tsx'
 
-const ada = accountId('ada@example.com')
-const eve = accountId('eve@example.com')
+const ada = fakeUserId('ada@example.com')
+const eve = fakeUserId('eve@example.com')
 
 beforeEach(() => {
   localStorage.clear()
@@ -35,13 +35,13 @@ const linkWith = (access_token: string, refresh_token: string, separator = '?') 
   `orvale://auth${separator}${new URLSearchParams({ access_token, refresh_token })}`
 
 test.each([
-  ["another account's tokens", linkWith(accessTokenOf(eve), refreshTokenOf(eve))],
-  ["another account's tokens in the fragment", linkWith(accessTokenOf(eve), refreshTokenOf(eve), '#')],
+  ["another account's tokens", linkWith(createAccessToken(eve), createRefreshToken(eve))],
+  ["another account's tokens in the fragment", linkWith(createAccessToken(eve), createRefreshToken(eve), '#')],
   [
     "an expired token of the owner and another account's refresh token",
-    linkWith(accessTokenOf(ada, { lifetime: -9, genuine: false }), refreshTokenOf(eve)),
+    linkWith(createAccessToken(ada, { lifetime: -9, genuine: false }), createRefreshToken(eve)),
   ],
-  ['a forged token of the owner', linkWith(accessTokenOf(ada, { genuine: false }), refreshTokenOf(eve))],
+  ['a forged token of the owner', linkWith(createAccessToken(ada, { genuine: false }), createRefreshToken(eve))],
   ['invalid tokens', linkWith('x', 'y')],
   [
     'the code of a sign-in that was not started on this device',
@@ -58,14 +58,14 @@ test.each([
 
 test('signs in with the tokens of a link and downloads the keys if the device has no journal', async () => {
   const { bridge, follow } = await openDevice('NO_USER')
-  await follow(linkWith(accessTokenOf(eve), refreshTokenOf(eve), '#'))
+  await follow(linkWith(createAccessToken(eve), createRefreshToken(eve), '#'))
   expect([await signedInUserId(), changingRequests(bridge)]).toEqual([eve, ['crypto:restoreCacheFromRemote']])
 })
 
 test('keeps a signed-in user who has no journal yet, whatever account the link has', async () => {
   const { bridge, follow } = await openDevice('NO_USER')
   await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
-  await follow(linkWith(accessTokenOf(eve), refreshTokenOf(eve)))
+  await follow(linkWith(createAccessToken(eve), createRefreshToken(eve)))
   expect([await signedInUserId(), changingRequests(bridge)]).toEqual([ada, []])
 })
 

@@ -8,7 +8,7 @@ import {
   type Session,
 } from '@supabase/auth-js'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
-import { errorText } from '#shared/error-text.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
 import { endSession, getBackendClient, hasStoredSession } from './backend-client.ts'
 
 export function startAuthSessionBridge(): () => void {
@@ -74,7 +74,7 @@ async function refreshSession(): Promise<{ accessToken: string; userId: string }
     if (!data.session?.access_token) return { error: 'No Supabase session available to refresh' }
     return { accessToken: data.session.access_token, userId: data.session.user.id }
   } catch (error) {
-    return { error: errorText(error) }
+    return { error: getErrorMessage(error) }
   }
 }
 

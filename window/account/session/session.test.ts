@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { AuthApiError } from '@supabase/auth-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
+import { type FakeBackend, fakeUserId, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { getBackendAuthHeaders, getBackendClient } from './backend-client.ts'
 import { restoreUserAfterSignIn } from './restore-user.ts'
 import { startAuthSessionBridge } from './session-bridge.ts'
 
-const ada = { id: accountId('ada@example.com'), email: 'ada@example.com' }
-const eve = { id: accountId('eve@example.com'), email: 'eve@example.com' }
+const ada = { id: fakeUserId('ada@example.com'), email: 'ada@example.com' }
+const eve = { id: fakeUserId('eve@example.com'), email: 'eve@example.com' }
 
 let backend: FakeBackend
 let stopBridge: () => void = () => {}

@@ -1,6 +1,6 @@
 import { ArrowLeft, KeyRound, ShieldCheck } from 'lucide-react'
 import { type FormEvent, useId, useState } from 'react'
-import { readPhraseWords } from '#shared/recovery-phrase.ts'
+import { parseRecoveryPhrase } from '#shared/recovery-phrase.ts'
 import { useTask } from '../../state/use-task.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
@@ -26,7 +26,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
 
   function submitPhrase(event: FormEvent) {
     event.preventDefault()
-    const words = readPhraseWords(phrase)
+    const words = parseRecoveryPhrase(phrase)
     if (words.length === 0) return setError('Enter your recovery key to continue.')
     if (words.length !== PHRASE_WORD_COUNT) return setError('Your recovery key must contain all 24 words.')
     setError(undefined)

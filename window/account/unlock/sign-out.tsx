@@ -18,7 +18,7 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import { Button } from '../../ui/button.tsx'
 import { FormError } from '../form-parts.tsx'
-import { useSigningOut } from '../use-signing-out.ts'
+import { useSignOutTask } from '../use-sign-out-task.ts'
 
 interface UnsyncedSummary {
   entries: number
@@ -33,7 +33,7 @@ export type SignOutConfirmation = ReturnType<typeof useSignOutConfirmation>
 
 export function useSignOutConfirmation() {
   const counting = useTask()
-  const signingOut = useSigningOut()
+  const signingOut = useSignOutTask()
   const [unsynced, setUnsynced] = useState<Unsynced | null>(null)
 
   return {
@@ -48,7 +48,7 @@ export function useSignOutConfirmation() {
         setUnsynced(await countUnsynced())
       }),
     cancel: () => setUnsynced(null),
-    confirm: signingOut.leave,
+    confirm: signingOut.startSignOut,
   }
 }
 

@@ -2,7 +2,7 @@ import { type MouseEvent, useRef, useState } from 'react'
 import { type ImageSize, useImage } from '../../data/images.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
-import { useIsNear } from '../../ui/use-is-near.ts'
+import { useIsNearViewport } from '../../ui/use-is-near-viewport.ts'
 
 /** An image is loaded when it is this close to the visible area. */
 const LOADING_MARGIN_PX = 300
@@ -28,7 +28,7 @@ export function LazyAttachmentImage({
   isCropped = false,
 }: LazyAttachmentImageProps) {
   const frame = useRef<HTMLSpanElement>(null)
-  const isNear = useIsNear(frame, LOADING_MARGIN_PX)
+  const isNear = useIsNearViewport(frame, LOADING_MARGIN_PX)
   const [retryCount, setRetryCount] = useState(0)
   const { status, source } = useImage(eager || isNear ? attachmentId : undefined, size, retryCount)
   return (

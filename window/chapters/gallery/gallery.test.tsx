@@ -4,7 +4,7 @@ import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate, Synthesis } from '#shared/synthesis.ts'
-import { openWindow } from '../../testing/open-window.tsx'
+import { renderApp } from '../../testing/render-app.tsx'
 import { findGalleriesWithoutScene, resolveSceneGallery } from './scene-images.ts'
 
 const createImage = (attachmentId: string) => ({ attachmentId, momentId: 'lake' })
@@ -62,7 +62,7 @@ test('saves images for the version that the editor has opened, even if the chapt
     summary: 'Rain.',
     scenes: [createScene({ id: version, title: version, sourceMomentIds: ['lake'], gallery: createGallery('a', 'b') })],
   })
-  const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
+  const { bridge, findByName: find } = renderApp(['/synthesis?period=2025-03'], {
     'synthesis:getState': () => ({
       kind: 'ready',
       synthesis: { document: createDocument(), citations: [] } as unknown as Synthesis,
@@ -116,7 +116,7 @@ test('moves the focus back to the edit button, even if the new layout has replac
         synthesis: { document: createDocument(shownGallery), citations: [] } as unknown as Synthesis,
       }) as const,
   })
-  const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
+  const { bridge, findByName: find } = renderApp(['/synthesis?period=2025-03'], {
     ...createAnswers(gallery),
     'synthesis:getGalleryOptions': () => ({ updatedAt: 'now', images: ['a', 'b'].map(createCandidate) }),
     'synthesis:saveGallery': () => bridge.answer(createAnswers({ ...gallery, layout: 'carousel' })),

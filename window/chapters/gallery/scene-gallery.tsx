@@ -5,7 +5,7 @@ import { useSceneGalleryOptions } from '../../data/chapters.ts'
 import { Button } from '../../ui/button.tsx'
 import { Carousel, CarouselContent, CarouselItem, useCarousel } from '../../ui/carousel.tsx'
 import { cn } from '../../ui/cn.ts'
-import { useIsNear } from '../../ui/use-is-near.ts'
+import { useIsNearViewport } from '../../ui/use-is-near-viewport.ts'
 import { ImagePlaceholder, LazyAttachmentImage } from './attachment-image.tsx'
 import { GalleryLightbox } from './gallery-lightbox.tsx'
 import { SceneGalleryEditor } from './scene-gallery-editor.tsx'
@@ -108,7 +108,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
 
 /** Returns whether the element is or was close to the visible area. */
 function useWasNear(element: RefObject<HTMLElement | null>): boolean {
-  const isNear = useIsNear(element, LOADING_MARGIN_PX)
+  const isNear = useIsNearViewport(element, LOADING_MARGIN_PX)
   const [wasNear, setWasNear] = useState(false)
   if (isNear && !wasNear) setWasNear(true)
   return wasNear

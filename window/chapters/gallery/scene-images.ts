@@ -3,7 +3,7 @@
 import type { ChapterDocument, ChapterGalleryEdit, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate } from '#shared/synthesis.ts'
-import { dayFormat } from '../../ui/day-format.ts'
+import { createDayFormatter } from '../../ui/day-format.ts'
 
 /**
  * Returns the images that the user has chosen for a scene. If there are none, returns the suggested images, but without
@@ -47,4 +47,4 @@ export function toGalleryItems(images: ChapterImage[], candidates: ChapterImageC
 }
 
 /** Returns a date such as "Mar 7, 2025" in the user's language. */
-export const formatShortDay = dayFormat({ month: 'short', day: 'numeric', year: 'numeric' })
+export const formatShortDay = createDayFormatter({ month: 'short', day: 'numeric', year: 'numeric' })

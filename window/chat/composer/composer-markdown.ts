@@ -3,8 +3,8 @@
 import { inlineContentToNodes } from '@blocknote/core'
 import type { Node } from '@tiptap/pm/model'
 import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
+import { blocksToMarkdown } from '#shared/markdown/blocks-to-markdown.ts'
 import { type InlineItem, markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
-import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
 import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import type { ComposerBlockNoteEditor, composerEditorSchema } from './composer-schema.ts'
 import { REFLECTION_MENTION } from './reflection-mention.tsx'
@@ -13,7 +13,7 @@ type MessageBlocks = (typeof composerEditorSchema.PartialBlock)[]
 
 /** Returns the message as Markdown, or an empty string if it contains only whitespace. */
 export function readComposerMarkdown(editor: ComposerBlockNoteEditor): string {
-  const text = writeMarkdown(mapInlineContent(editor.document as EntryBlock[], mentionToLink))
+  const text = blocksToMarkdown(mapInlineContent(editor.document as EntryBlock[], mentionToLink))
   return text.trim() === '' ? '' : text
 }
 

@@ -1,14 +1,14 @@
 import { ListTree, Maximize2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import { ActionsMenu } from '../../frame/page/actions-menu.tsx'
 import {
   OVERVIEW_PANEL_WIDTH_REM,
   type OverviewPanelState,
   useOverviewPanelState,
 } from '../../frame/page/overview-panel.tsx'
+import { PageActionsMenu } from '../../frame/page/page-actions-menu.tsx'
 import { PeekDialogHeader } from '../../frame/peek/peek-dialog-shell.tsx'
-import { focusToggle, PanelToggle } from '../../frame/title-bar/panel-toggle.tsx'
+import { focusPanelToggle, PanelToggle } from '../../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../../frame/title-bar/title-bar-slots.tsx'
 import { cn } from '../../ui/cn.ts'
 import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
@@ -163,11 +163,11 @@ export function ChatConversation(props: ChatConversationProps) {
 function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
   return (
     <PeekDialogHeader>
-      <ActionsMenu label="More chat actions">
+      <PageActionsMenu label="More chat actions">
         <DropdownMenuItem onClick={onOpenFullPage}>
           <Maximize2 /> Open as full page
         </DropdownMenuItem>
-      </ActionsMenu>
+      </PageActionsMenu>
     </PeekDialogHeader>
   )
 }
@@ -198,7 +198,7 @@ function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPan
       <PanelToggle
         ref={button}
         label="Chat sources"
-        shown="chat sources"
+        panelName="chat sources"
         panelId={SOURCES_PANEL_ID}
         isOpen={isOpen}
         onClick={() => onOpenChange(!isOpen)}
@@ -211,6 +211,6 @@ function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPan
   useTitleBarContent(titleBarContent)
   return useCallback(() => {
     onOpenChange(false)
-    focusToggle(button)
+    focusPanelToggle(button)
   }, [onOpenChange])
 }

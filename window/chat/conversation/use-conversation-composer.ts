@@ -6,9 +6,9 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { RewindState } from '#shared/chats.ts'
 import { chatMessagesRepository } from '../../data/repositories.ts'
-import { appendTypedText, useKeptText } from '../kept-text.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
 import type { ChatSession } from '../session/use-chat-session.ts'
+import { appendTypedText, useSavedDraft } from '../use-saved-draft.ts'
 
 const REWIND_ERROR = "Couldn't rewind this chat. Nothing was changed."
 const RESTORE_ERROR = "Couldn't restore this conversation. Please try again."
@@ -105,7 +105,7 @@ function useUnsentText(reflectionId: string) {
     },
     [reflectionId],
   )
-  const keptText = useKeptText(load, save)
+  const keptText = useSavedDraft(load, save)
   useReloadWhenOtherViewCloses(reflectionId, keptText.reload)
   return { ...keptText, save }
 }

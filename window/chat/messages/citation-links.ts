@@ -13,9 +13,9 @@ import {
   stripUnresolvedCitationMarkers,
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
-import { removeEscapes } from '#shared/markdown/escapes.ts'
-import { readMarkdown } from '#shared/markdown/read-markdown.ts'
-import { isHttpLink } from '../../ui/markdown-parts.tsx'
+import { removeMarkdownEscapes } from '#shared/markdown/escapes.ts'
+import { parseMarkdown } from '#shared/markdown/parse-markdown.ts'
+import { isHttpLink } from '../../ui/markdown-components.tsx'
 import type { SourceTarget } from '../source-links.tsx'
 
 export const CITATION_LINK_PREFIX = 'https://citation.orvale.invalid/'
@@ -34,7 +34,7 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
  * Escapes a link text, so that characters such as "*" are shown as they are. Old escapes are removed first, because the
  * AI may have copied the text from the journal together with its escapes.
  */
-export const escapeCitationLabel = (text: string) => removeEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
+export const escapeCitationLabel = (text: string) => removeMarkdownEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
 
 /** Matches a heading with non-breaking spaces after "#". Some models write them, and Markdown then sees no heading. */
 const HEADING_WITH_WRONG_SPACES = /^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm
@@ -147,6 +147,6 @@ function replaceNodes(markdown: string, getReplacement: (node: Nodes, source: st
       position = end
     } else if ('children' in node) node.children.forEach(visit)
   }
-  visit(readMarkdown(markdown))
+  visit(parseMarkdown(markdown))
   return result + markdown.slice(position)
 }

@@ -4,7 +4,7 @@ import { createContext, memo, type ReactNode, useContext, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
-import { markdownParts, markdownPlugins, paragraphPlugins, WebLink } from '../../ui/markdown-parts.tsx'
+import { markdownComponents, markdownPlugins, paragraphPlugins, WebLink } from '../../ui/markdown-components.tsx'
 import { SourceLink, useOpenSource } from '../source-links.tsx'
 import {
   CITATION_LINK_PREFIX,
@@ -53,11 +53,11 @@ function PromptLink({ href = '', children }: { href?: string | undefined; childr
 // These objects must never change. With new functions in each render, React would replace the links in the page, and a
 // dialog that was opened by a link couldn't return the focus to it.
 const replyComponents: Components = {
-  ...markdownParts,
+  ...markdownComponents,
   a: ({ href, children }) => <CitationLink href={href}>{children}</CitationLink>,
 }
 const promptComponents: Components = {
-  ...markdownParts,
+  ...markdownComponents,
   a: ({ href, children }) => <PromptLink href={href}>{children}</PromptLink>,
 }
 const inlineComponents: Components = { a: replyComponents.a, p: ({ children }) => children }

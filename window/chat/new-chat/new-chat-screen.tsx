@@ -24,9 +24,9 @@ import {
 } from '../chat-preferences.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
-import { useKeptText } from '../kept-text.ts'
 import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
 import { startFirstReply, type UnansweredPrompt } from '../session/start-reply.ts'
+import { useSavedDraft } from '../use-saved-draft.ts'
 
 /** How long the screen fades out before the new reflection opens. */
 const FADE_OUT_MS = 160
@@ -111,7 +111,7 @@ function useStoredDraft() {
     isSent.current = false
     chatsRepository.saveNewChatDraft(text).catch(() => {}) // the text is still on the screen
   }, [])
-  const { text, write } = useKeptText(chatsRepository.getNewChatDraft, save)
+  const { text, write } = useSavedDraft(chatsRepository.getNewChatDraft, save)
   const markAsSent = () => {
     isSent.current = true
   }
@@ -129,13 +129,13 @@ export interface NewEntryChat {
 interface NewEntryChatScreenProps {
   entry: NewEntryChat
   /** The text that was typed earlier but not sent. */
-  written: string
+  initialText: string
   /** Called with the text after each change. The text is empty if it contains only the mention of the entry. */
   onWrite: (text: string) => void
 }
 
 /** The composer that starts a reflection beside a day. The text begins with a mention of the day's entry. */
-export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScreenProps) {
+export function NewEntryChatScreen({ entry, initialText: written, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
   const [text, setText] = useState(written)
   const { submit, isSubmitting, error, clearError } = usePromptSubmission(async (prompt) => {
@@ -143,7 +143,7 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
     return false
   })
 
-  const mention = entry.id && mentionEntry(entry.id, entry.date)
+  const mention = entry.id && createEntryMention(entry.id, entry.date)
   // Add the mention only once. A user who removes it wants to ask without the entry.
   const addedMention = useRef(written && mention)
   useEffect(() => {
@@ -178,7 +178,7 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
 }
 
 /** Returns a Markdown link that mentions the entry in a message. */
-export function mentionEntry(id: string, date: DayKey): string {
+export function createEntryMention(id: string, date: DayKey): string {
   const day = parseDayKey(date)
   const title = day ? format(day, 'MMM d, yyyy') : date
   const href = createReflectionContextHref({ kind: 'entry', id, date })

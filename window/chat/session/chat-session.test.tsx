@@ -4,7 +4,7 @@ import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
-import { runHook } from '../../testing/run-hook.tsx'
+import { renderHook } from '../../testing/render-hook.tsx'
 import { useConversationComposer } from '../conversation/use-conversation-composer.ts'
 import { useChatSession } from './use-chat-session.ts'
 
@@ -62,7 +62,7 @@ async function openSession(answers: FakeAnswers = {}) {
     ...answers,
   })
   const renderedTexts: string[][] = []
-  const screen = runHook(() => {
+  const screen = renderHook(() => {
     const session = useChatSession('c')
     const composer = useConversationComposer('c', session)
     renderedTexts.push(session.messages.map(({ content }) => content || '…'))
@@ -214,7 +214,7 @@ test('takes over the unsent text from a dialog with the same reflection when the
       unsentText = text
     },
   })
-  const dialog = runHook(() => useConversationComposer('c', useChatSession('c')))
+  const dialog = renderHook(() => useConversationComposer('c', useChatSession('c')))
   await vi.waitFor(() => expect(dialog.result.isReadOnly).toBe(false))
   dialog.result.change('Half a thought')
   await vi.waitFor(() => expect(unsentText).toBe('Half a thought'))

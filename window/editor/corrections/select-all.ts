@@ -1,7 +1,7 @@
 import { createExtension } from '@blocknote/core'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { AllSelection, Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
-import { shortcutKey } from '../../ui/shortcut-key.ts'
+import { getShortcutKey } from '../../ui/shortcut-key.ts'
 
 /**
  * Lets "Select all" select the whole document. BlockNote would start at the first text, so an image at the top would be
@@ -47,7 +47,7 @@ export const SelectAllExtension = createExtension(() => ({
 
 function isSelectAllShortcut(event: KeyboardEvent): boolean {
   const hasOnlyControlKey = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey
-  return hasOnlyControlKey && shortcutKey(event).toLowerCase() === 'a'
+  return hasOnlyControlKey && getShortcutKey(event).toLowerCase() === 'a'
 }
 
 /** Returns the selection from the first to the last letter, which is the most that a browser can select. */

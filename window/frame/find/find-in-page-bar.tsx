@@ -2,7 +2,7 @@ import { ChevronDown, ChevronUp, X } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../../ui/button.tsx'
-import { shortcutKey } from '../../ui/shortcut-key.ts'
+import { getShortcutKey } from '../../ui/shortcut-key.ts'
 import {
   clearFindHighlights,
   findTextMatches,
@@ -113,7 +113,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
 
 function isFindShortcut(event: globalThis.KeyboardEvent): boolean {
   const hasModifier = (event.metaKey || event.ctrlKey) && !event.altKey
-  return hasModifier && shortcutKey(event).toLowerCase() === 'f'
+  return hasModifier && getShortcutKey(event).toLowerCase() === 'f'
 }
 
 const NO_MATCHES = { matches: [] as Range[], activeNumber: 0 }

@@ -3,7 +3,7 @@
  * so the elements of the page don't change.
  */
 
-import { findIgnoringCase } from '#shared/highlight.ts'
+import { findTextIgnoringCase } from '#shared/highlight.ts'
 
 const FIND_HIGHLIGHT_NAME = 'orvale-find'
 const FIND_ACTIVE_HIGHLIGHT_NAME = 'orvale-find-active'
@@ -21,7 +21,7 @@ export function findTextMatches(root: Node, query: string): Range[] {
   const matches: Range[] = []
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
   for (let textNode = walker.nextNode(); textNode; textNode = walker.nextNode()) {
-    const ranges = findIgnoringCase(textNode.nodeValue ?? '', searchText)
+    const ranges = findTextIgnoringCase(textNode.nodeValue ?? '', searchText)
     if (ranges.length === 0 || !isSearchable(textNode.parentElement)) continue
     for (const { start, end } of ranges) {
       const match = new Range()

@@ -14,7 +14,7 @@ import { Input } from '../../ui/input.tsx'
 
 interface RenameFormProps {
   /** What is being renamed, in lower case, such as "thread". */
-  thing: string
+  itemKind: string
   name: string | null
   canBeNameless?: boolean
   maxLength?: number
@@ -38,7 +38,15 @@ export function RenameDialog({ isOpen, ...form }: RenameFormProps & { isOpen: bo
  * The form inside the dialog. It is mounted again each time the dialog opens, so the text field starts with the current
  * name.
  */
-function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, onRename, onClose }: RenameFormProps) {
+function RenameForm({
+  itemKind: thing,
+  name,
+  canBeNameless = false,
+  maxLength,
+  renaming,
+  onRename,
+  onClose,
+}: RenameFormProps) {
   const storedName = name ?? ''
   const [typedName, setTypedName] = useState(storedName)
   const newName = typedName.trim()

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 import type { ThreadDetail } from '#shared/threads.ts'
 import { useDeleteThread, useUpdateThread } from '../../data/threads.ts'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/dropdown-menu.tsx'
-import { ActionsMenu } from './actions-menu.tsx'
 import { DeletionDialog } from './deletion-dialog.tsx'
+import { PageActionsMenu } from './page-actions-menu.tsx'
 import { RenameDialog } from './rename-dialog.tsx'
 
 type Thread = Pick<ThreadDetail, 'id' | 'name'>
@@ -43,7 +43,7 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted }: ThreadAction
 
   return (
     <>
-      <ActionsMenu label="More thread actions">
+      <PageActionsMenu label="More thread actions">
         <DropdownMenuItem onClick={showRenameDialog}>
           <Pencil /> Rename
         </DropdownMenuItem>
@@ -52,11 +52,11 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted }: ThreadAction
         <DropdownMenuItem variant="destructive" onClick={showDeletionDialog}>
           <Trash2 /> Delete thread
         </DropdownMenuItem>
-      </ActionsMenu>
+      </PageActionsMenu>
       <RenameDialog
         isOpen={shownDialog === 'rename'}
         onClose={closeDialog}
-        thing="thread"
+        itemKind="thread"
         name={thread.name}
         canBeNameless
         renaming={renaming}

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { openWindow } from '../../testing/open-window.tsx'
+import { renderApp } from '../../testing/render-app.tsx'
 import { type PeekNavigation, useDetailPeekNavigation } from './peek-navigation.tsx'
 
 let peekNavigation: PeekNavigation
@@ -12,7 +12,7 @@ vi.mock('../../memory/home-page.tsx', () => ({
 }))
 
 async function openPage(...urls: string[]) {
-  const { address, router } = openWindow(urls)
+  const { getUrl: address, router } = renderApp(urls)
   await vi.waitFor(() => expect(peekNavigation).toBeDefined())
   return {
     address,

@@ -1,7 +1,7 @@
 import { getRouteApi, useRouter } from '@tanstack/react-router'
 import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import { type PeekSearch, peekSearch } from '../../search-params.ts'
+import { type PeekSearch, parsePeekSearch } from '../../search-params.ts'
 import { applyPeekTarget, type PeekTarget, parsePeekTarget, peekTargetToRoute } from './peek-target.ts'
 
 export interface PeekNavigation {
@@ -35,7 +35,7 @@ function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
   const closingState = useRef<object>(null)
 
   return useMemo(() => {
-    const isPeekOpen = () => parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
+    const isPeekOpen = () => parsePeekTarget(parsePeekSearch(router.latestLocation.search)) !== undefined
 
     /**
      * Opens an item in a dialog over the current page. If such a dialog is already open, the new one replaces it in the

@@ -2,10 +2,10 @@ import { useRef, useState } from 'react'
 import { COMMUNITY_URL } from '#config/environment.ts'
 import { openInBrowser } from '../../account/external-link.tsx'
 import { useStaleDraftsToast } from '../../journal/stale-drafts-toast.tsx'
+import { AppLogo } from '../../ui/app-logo.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog.tsx'
 import { Grainient } from '../../ui/grainient/grainient.tsx'
-import { Mark } from '../../ui/mark.tsx'
 import { DiscordIcon } from './discord-icon.tsx'
 import { ReleaseNotesBody } from './release-notes-body.tsx'
 import { useDelayedUntilTypingPause } from './use-delayed-until-typing-pause.ts'
@@ -117,7 +117,7 @@ function TitleArtwork({ title, palette: { ground, gradient, centre, foot } }: { 
       <Grainient {...gradientOptions} {...{ color1, color2, color3 }} className="absolute inset-0" />
       <div className="absolute inset-0" style={{ background: shades.join(', ') }} />
       <div className="relative grid justify-items-center gap-5 px-8 text-center text-white">
-        <Mark className="size-11 text-white" />
+        <AppLogo className="size-11 text-white" />
         <p className="max-w-[14ch] text-balance font-book text-[2.125rem] font-light leading-[2.5rem] tracking-tight">
           {title}
         </p>

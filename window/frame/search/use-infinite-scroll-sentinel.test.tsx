@@ -2,7 +2,7 @@
 import { useInfiniteQuery } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { installFakeBridge } from '../../testing/fake-bridge.ts'
-import { showScreen } from '../../testing/show-screen.tsx'
+import { renderScreen } from '../../testing/render-screen.tsx'
 import { useInfiniteScrollSentinel } from './use-infinite-scroll-sentinel.ts'
 
 let isEndVisible = true
@@ -45,8 +45,8 @@ test('requests a failed page again only after the user has scrolled away from th
     const sentinel = useInfiniteScrollSentinel(list)
     return <p ref={sentinel}>{list.isFetchNextPageError && !list.isFetching ? 'It failed' : 'It goes on'}</p>
   }
-  const screen = showScreen(<List />)
-  await screen.reads('It failed')
+  const screen = renderScreen(<List />)
+  await screen.waitForText('It failed')
   await new Promise((later) => setTimeout(later, 50))
   expect(requestedPages).toEqual([0, 1, 2])
   scrollTo('far')

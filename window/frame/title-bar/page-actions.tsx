@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useChat } from '../../data/chats.ts'
 import { useThreadDetail } from '../../data/threads.ts'
 import { lazyView } from '../../lazy-view.tsx'
-import { ActionsMenu } from '../page/actions-menu.tsx'
+import { PageActionsMenu } from '../page/page-actions-menu.tsx'
 import { ThreadActionsMenu } from '../page/thread-actions-menu.tsx'
 
 const ChatActionsMenu = lazyView(() => import('../../chat/chat-actions-menu.tsx'), 'ChatActionsMenu')
@@ -18,7 +18,7 @@ export function TitleBarPageActions({ pathname, menuItems }: TitleBarPageActions
   if (pathname === '/reflect') return <ChatTitleBarMenu />
   if (pathname.startsWith('/thread/')) return <ThreadTitleBarMenu menuItems={menuItems} />
   if (!menuItems || !(pathname === '/journal' || pathname.startsWith('/moment/'))) return null
-  return <ActionsMenu label="More page actions">{menuItems}</ActionsMenu>
+  return <PageActionsMenu label="More page actions">{menuItems}</PageActionsMenu>
 }
 
 function ThreadTitleBarMenu({ menuItems }: { menuItems: ReactNode }) {

@@ -7,7 +7,7 @@ interface PanelToggleProps {
   ref?: Ref<HTMLButtonElement>
   label: string
   /** Name of the panel in the tooltip, such as "chats" in "Show chats". */
-  shown: string
+  panelName: string
   panelId: string
   isOpen: boolean
   disabled?: boolean
@@ -16,7 +16,16 @@ interface PanelToggleProps {
   children: ReactNode
 }
 
-export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onClick, children }: PanelToggleProps) {
+export function PanelToggle({
+  ref,
+  label,
+  panelName: shown,
+  panelId,
+  isOpen,
+  disabled,
+  onClick,
+  children,
+}: PanelToggleProps) {
   return (
     <Tooltip>
       <TooltipTrigger asChild>
@@ -40,7 +49,7 @@ export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onCl
 }
 
 /** Focuses the button after its panel was closed, unless a dialog has opened since then. */
-export function focusToggle(toggle: RefObject<HTMLButtonElement | null>): void {
+export function focusPanelToggle(toggle: RefObject<HTMLButtonElement | null>): void {
   requestAnimationFrame(() => {
     if (!document.querySelector('[role=dialog], [role=alertdialog]')) toggle.current?.focus()
   })

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { useAppStore } from '../../state/app-store.ts'
-import { openWindow } from '../../testing/open-window.tsx'
+import { renderApp } from '../../testing/render-app.tsx'
 import { setClock } from '../../testing/set-clock.ts'
 import { calendarGridDays, calendarMonthIndex } from './months.ts'
 
@@ -21,7 +21,7 @@ test('a month has all weeks that contain one of its days', () => {
 
 test('describes the entry, images and analysis status of each day', async () => {
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
-  const { find } = openWindow(['/timeline'], {
+  const { findByName: find } = renderApp(['/timeline'], {
     'db:entries:getMetadataInRange': () => [entry('2024-03-04'), entry('2024-03-05', false), entry('2024-03-06')],
     'db:entries:getImagePreviewsInRange': () => [
       photo('entry of 2024-03-04', '2024-03-04'),
@@ -45,7 +45,7 @@ test('describes the entry, images and analysis status of each day', async () => 
 test('says that the analysis status is loading after a jump to another month', async () => {
   const today = toDayKey(new Date())
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
-  const { find, bridge } = openWindow(['/timeline'], {
+  const { findByName: find, bridge } = renderApp(['/timeline'], {
     'db:entries:getMetadataInRange': (from) => [entry(from < '2025' ? '2024-03-04' : today)],
     'analysis:getEntrySchedulingStatuses': () => ({ '2024-03-04': { kind: 'done' } }),
   })
@@ -57,7 +57,7 @@ test('says that the analysis status is loading after a jump to another month', a
 
 test('moves between days with the keyboard, opens a day, and later returns to its month', async () => {
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2026, 2)))
-  const { find, address, router } = openWindow(['/timeline'])
+  const { findByName: find, getUrl: address, router } = renderApp(['/timeline'])
   const press = (key: string) => {
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   }
@@ -91,7 +91,7 @@ describe('when the date or the time zone changes', () => {
     ['America/Los_Angeles', '2027-01-04'],
   ])('shows the whole month after a change to the time zone %s, where today is %s', async (zone, today) => {
     setClock('2027-01-04T12:00:00Z', 'Europe/Berlin')
-    openWindow(['/timeline'])
+    renderApp(['/timeline'])
     await expectDays('2026-12-27', 42)
     setClock('2027-01-04T23:00:00Z', zone)
     const isToday = (day: HTMLElement) => day.getAttribute('aria-current') === 'date'
@@ -102,7 +102,7 @@ describe('when the date or the time zone changes', () => {
 
   test('opens with the new month on its first day, unless another month was shown last', async () => {
     setClock('2026-12-31T12:00:00Z', 'UTC')
-    const { find, router } = openWindow(['/timeline'])
+    const { findByName: find, router } = renderApp(['/timeline'])
     const leaveAndReturn = async () => {
       await router.navigate({ to: '/threads' })
       await vi.waitFor(() => expect(getDays()).toEqual([]))
@@ -120,7 +120,7 @@ describe('when the date or the time zone changes', () => {
 
   test('a future day can only be opened if it has an entry, written in a time zone further east', async () => {
     setClock('2027-01-04T12:00:00Z', 'America/Los_Angeles')
-    openWindow(['/timeline'], { 'db:entries:getMetadataInRange': () => [entry('2027-01-05')] })
+    renderApp(['/timeline'], { 'db:entries:getMetadataInRange': () => [entry('2027-01-05')] })
     const isEnabled = (day: string) => getDays().find(({ dataset }) => dataset.calendarDate === day)?.disabled === false
     await vi.waitFor(() => expect(isEnabled('2027-01-05')).toBe(true))
     expect(isEnabled('2027-01-06')).toBe(false)

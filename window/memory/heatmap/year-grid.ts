@@ -1,6 +1,6 @@
 import { eachDayOfInterval, endOfWeek, startOfWeek } from 'date-fns'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
-import { dayFormat } from '../../ui/day-format.ts'
+import { createDayFormatter } from '../../ui/day-format.ts'
 
 export const FIRST_YEAR = 2010
 
@@ -20,7 +20,7 @@ export interface YearGrid {
   months: { label: string; x: number; y: number }[]
 }
 
-const monthName = dayFormat({ month: 'short' })
+const monthName = createDayFormatter({ month: 'short' })
 
 /**
  * Calculates the positions of the days in a year's heatmap. Each week is a column. Days of neighbouring years are left

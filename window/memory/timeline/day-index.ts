@@ -3,7 +3,7 @@
  * zone, so they are parsed and formatted in UTC.
  */
 
-import { dayFormat } from '../../ui/day-format.ts'
+import { createDayFormatter } from '../../ui/day-format.ts'
 
 const DAY_MS = 86_400_000
 
@@ -26,7 +26,7 @@ export function firstDayOfMonth(monthIndex: number): number {
 }
 
 function createDayIndexFormat(options: Intl.DateTimeFormatOptions): (day: number) => string {
-  const format = dayFormat(options)
+  const format = createDayFormatter(options)
   return (day) => format(dayIndexToDate(day))
 }
 

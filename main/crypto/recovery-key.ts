@@ -1,0 +1,64 @@
+import { createLogger } from '#services/logging/logger.ts'
+import { getErrorMessage } from '#shared/error-message.ts'
+import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { refreshKeyMaterialOrThrow } from './key-material.ts'
+import { KeyRequestRefused, requireFreshAccessToken } from './key-request-checks.ts'
+import { KeysNotUpdatedError, updateUserKeysInSupabase } from './key-row.ts'
+import { generateRecoveryKeyAndWrap } from './unlocked-key.ts'
+
+const log = createLogger('CryptoIPC')
+
+export function hasRecoveryKey(): boolean {
+  return Boolean(loadUserCache()?.recovery_wrapped_dek)
+}
+
+/**
+ * Creates a recovery phrase and returns it. Only the user has it: the program doesn't store it. A previous phrase stops
+ * working.
+ *
+ * With `isFirst`, this fails if the account already has a phrase. The user may have just created it on another device
+ * and written it down.
+ */
+export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Promise<string> {
+  const userId = requireCachedUserId()
+  const accessToken = await requireFreshAccessToken(userId)
+  const { recoveryKey, recoveryWrappedDek } = generateRecoveryKeyAndWrap(userId)
+  try {
+    await storeRecoveryWrapper(userId, accessToken, recoveryWrappedDek, isFirst)
+  } catch (error) {
+    const mayHavePhraseAlready = isFirst && error instanceof KeysNotUpdatedError
+    if (!mayHavePhraseAlready) throw error
+    await refreshKeyMaterialOrThrow()
+    if (!hasRecoveryKey()) throw error
+    throw new KeyRequestRefused('This account already has a recovery key, perhaps created on another device.')
+  }
+  return recoveryKey
+}
+
+export async function revokeRecoveryKey(): Promise<void> {
+  const userId = requireCachedUserId()
+  await storeRecoveryWrapper(userId, await requireFreshAccessToken(userId), null)
+}
+
+/** Stores the journal's key, encrypted with a recovery phrase, on the backend and on this device. Null removes it. */
+async function storeRecoveryWrapper(
+  userId: string,
+  accessToken: string,
+  recovery_wrapped_dek: string | null,
+  isFirst = false,
+) {
+  await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek }, isFirst)
+  // The previous phrase no longer works now, so the user must see the new one. Don't throw an error if the cache can't
+  // be written or belongs to another user by now.
+  try {
+    if (loadUserCache()?.user_id === userId) updateUserCache({ recovery_wrapped_dek })
+  } catch (error) {
+    log.warn('The recovery key could not be cached', { error: getErrorMessage(error) })
+  }
+}
+
+function requireCachedUserId(): string {
+  const cache = loadUserCache()
+  if (!cache) throw new KeyRequestRefused('No local encryption keys')
+  return cache.user_id
+}

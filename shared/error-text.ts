@@ -1,5 +1,0 @@
-/** Returns the message of an error. Returns `fallback` if something else was thrown, or if the message is empty. */
-export function errorText(error: unknown, fallback = String(error)): string {
-  const message = error instanceof Error ? error.message : ''
-  return message || fallback
-}

@@ -1,0 +1,318 @@
+/**
+ * Converts the text of a block, with its links, code and styles, to Markdown. When the Markdown is parsed again, the
+ * text is the same as the user typed it. Characters are only escaped where they would be read as Markdown syntax.
+ *
+ * Some things can't be expressed in Markdown, and are changed:
+ *
+ * - Line breaks in headings and table cells become spaces.
+ * - More than three spaces at the beginning of a text become three.
+ * - Bold text gets shorter if Markdown wouldn't recognise where it begins or ends.
+ */
+
+import { contentToText } from '../entry-document.ts'
+
+/** Where the text is written. Only "lines" can contain line breaks. */
+type Context = 'lines' | 'heading' | 'cell' | 'link'
+
+/** Takes the place of a link or a piece of code while the text around it is escaped. */
+const PLACEHOLDER = '\ufffc'
+
+const STYLE_DELIMITERS = { bold: '**', strike: '~~', italic: '*' }
+
+interface Range {
+  start: number
+  end: number
+}
+
+interface StyledRange extends Range {
+  delimiter: string
+}
+
+interface InlineText {
+  text: string
+  /** The Markdown for each placeholder, by its position in the text. */
+  placeholders: Map<number, string>
+  styledRanges: StyledRange[]
+  urls: Range[]
+}
+
+interface InlineItem {
+  type?: string
+  text?: string
+  styles?: Record<string, unknown>
+  href?: string
+  content?: unknown
+}
+
+export function inlineToMarkdown(content: unknown, context: Context = 'lines'): string {
+  const inline = flattenContent(content)
+  const markdown = insertSyntax(inline, findEscapes(inline, context), context)
+  if (context === 'cell') return markdown.trim().replaceAll('|', '\\|')
+  // Remove line breaks at both ends, because their backslashes would be visible. Keep at most three spaces at the
+  // beginning, because Markdown reads a line with four as code.
+  return markdown.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
+}
+
+/** Collects the text of all inline items, and where its styles, links and URLs are. */
+function flattenContent(content: unknown): InlineText {
+  const inline: InlineText = { text: '', placeholders: new Map(), styledRanges: [], urls: [] }
+  addContent(inline, content)
+  const { text } = inline
+  inline.urls = Array.from(text.matchAll(URL_PATTERN), ({ index, 0: url }) => ({
+    start: index,
+    end: index + url.length,
+  }))
+  const validRanges = inline.styledRanges.map((range) =>
+    trimToValidStyleEdges(text, excludePartialUrls(inline.urls, range)),
+  )
+  inline.styledRanges = nestRanges(validRanges)
+  return inline
+}
+
+/**
+ * Converts the text to Markdown: inserts backslashes and the delimiters of styles, and replaces the placeholders and
+ * line breaks by their Markdown.
+ */
+function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context): string {
+  const { text, placeholders, styledRanges, urls } = inline
+  const delimiters = getDelimitersByOffset(styledRanges)
+  const urlEnds = new Set(urls.map(({ end }) => end))
+  const isAfterUrl = (offset: number) => urlEnds.has(offset) || beginsWithUrl(placeholders.get(offset - 1))
+  const lineBreaks = findOffsets(text, /\n/g)
+  const offsets = new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])
+  let markdown = ''
+  let copiedUntil = 0
+  for (const offset of [...offsets].sort((a, b) => a - b)) {
+    markdown += text.slice(copiedUntil, offset) + (delimiters.get(offset) ?? '')
+    if (escapes.has(offset)) markdown += '\\'
+    const character = text.charAt(offset)
+    if (character === '\n') markdown += writeLineBreak(context, isAfterUrl(offset))
+    else markdown += placeholders.get(offset) ?? character
+    copiedUntil = offset + 1
+  }
+  return markdown + text.slice(copiedUntil)
+}
+
+const beginsWithUrl = (markdown = '') => /^(?:http|www)/i.test(markdown)
+
+/** Returns the delimiters to insert at each position, such as "**" at the beginning and the end of bold text. */
+function getDelimitersByOffset(styledRanges: StyledRange[]): Map<number, string> {
+  const delimiters = new Map<number, string>()
+  for (const { start, delimiter } of styledRanges) delimiters.set(start, (delimiters.get(start) ?? '') + delimiter)
+  // The ranges are nested, so the one that begins last must end first.
+  for (const { end, delimiter } of styledRanges) delimiters.set(end, delimiter + (delimiters.get(end) ?? ''))
+  return delimiters
+}
+
+function writeLineBreak(context: Context, isAfterUrl: boolean): string {
+  if (context !== 'lines') return ' '
+  // Without a space, the backslash of the line break would become part of the URL.
+  return isAfterUrl ? ' \\\n' : '\\\n'
+}
+
+function addContent(inline: InlineText, content: unknown): void {
+  if (typeof content === 'string') inline.text += content
+  if (typeof content !== 'object' || content === null) return
+  if (Array.isArray(content)) {
+    for (const item of content) addContent(inline, item)
+    return
+  }
+  const { text, styles = {}, href, content: innerContent }: InlineItem = content
+  if (href) {
+    // A line break that was typed right after a URL belongs to the link in the editor. Add it after the link instead.
+    addPlaceholder(inline, writeLink(href, innerContent))
+    inline.text += /\s*$/.exec(contentToText(innerContent))?.[0] ?? ''
+  } else if (text === undefined) addContent(inline, innerContent)
+  else if (styles.code) addCode(inline, text)
+  else {
+    const start = inline.text.length
+    inline.text += text
+    for (const [style, delimiter] of Object.entries(STYLE_DELIMITERS)) {
+      if (!styles[style]) continue
+      const previous = inline.styledRanges.findLast((range) => range.delimiter === delimiter)
+      if (previous?.end === start) previous.end = inline.text.length
+      else inline.styledRanges.push({ start, end: inline.text.length, delimiter })
+    }
+  }
+}
+
+function addPlaceholder(inline: InlineText, markdown: string): void {
+  inline.placeholders.set(inline.text.length, markdown)
+  inline.text += PLACEHOLDER
+}
+
+function writeLink(href: string, content: unknown): string {
+  const isBareUrl = contentToText(content).trim() === href && href.replace(URL_PATTERN, '') === ''
+  if (isBareUrl) return href
+  const label = inlineToMarkdown(content, 'link').trim()
+  const escapedHref = href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')
+  return `[${label}](${escapedHref})`
+}
+
+/** Adds each line as a separate piece of code, because Markdown would change a line break in code to a space. */
+function addCode(inline: InlineText, code: string): void {
+  for (const [index, line] of code.split('\n').entries()) {
+    if (index > 0) inline.text += '\n'
+    if (!line) continue
+    // Use one backtick more than the longest run of backticks in the code. Otherwise that run would end the code.
+    const backticksInCode = line.match(/`+/g) ?? []
+    const fence = '`'.repeat(Math.max(0, ...backticksInCode.map(({ length }) => length)) + 1)
+    const padding = /^`|`$|^ .* $/.test(line) ? ' ' : ''
+    addPlaceholder(inline, fence + padding + line + padding + fence)
+  }
+}
+
+/**
+ * Shortens a range of bold, italic or struck-out text until Markdown recognises its edges. Otherwise readers would see
+ * the "**". The range can't begin or end with a space. It can only begin or end with punctuation if there is a space or
+ * punctuation outside as well.
+ */
+function trimToValidStyleEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
+  let first = characterAt(text, start)
+  while (start < end && !isValidStyleEdge(first, characterBefore(text, start))) {
+    start += first.length
+    first = characterAt(text, start)
+  }
+  let last = characterBefore(text, end)
+  while (start < end && !isValidStyleEdge(last, characterAt(text, end))) {
+    end -= last.length
+    last = characterBefore(text, end)
+  }
+  return { start, end, delimiter }
+}
+
+function isValidStyleEdge(inside: string, outside: string): boolean {
+  if (/\s/.test(inside)) return false
+  if (!PUNCTUATION.test(inside)) return true
+  // An emoji consists of two code units. It doesn't count as punctuation, because some Markdown parsers don't see it as
+  // such.
+  const isEmoji = outside.length > 1
+  return /\s/.test(outside) || (PUNCTUATION.test(outside) && !isEmoji)
+}
+
+const PUNCTUATION = /[\p{P}\p{S}\ufffc]/u
+const characterAt = (text: string, offset: number) => String.fromCodePoint(text.codePointAt(offset) ?? 32)
+const characterBefore = (text: string, offset: number) => [...text.slice(Math.max(0, offset - 2), offset)].at(-1) ?? ' '
+
+/**
+ * Markdown styles can be nested, but can't overlap. If two ranges overlap, this lets the second one end where the first
+ * one ends.
+ */
+function nestRanges(ranges: StyledRange[]): StyledRange[] {
+  const nested: StyledRange[] = []
+  for (const range of ranges.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
+    const outerEnds = nested.filter(({ end }) => range.start < end).map(({ end }) => end)
+    const end = Math.min(range.end, ...outerEnds)
+    if (range.start < end) nested.push({ ...range, end })
+  }
+  return nested
+}
+
+/** Matches a URL that Markdown recognises as a link without any syntax. Nothing in it may be escaped. */
+const URL_PATTERN = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?:\.[a-z\d-]+)+[^\s\ufffc]*/gi
+
+/**
+ * Shortens a formatted range, such as bold text, if it begins or ends in the middle of a URL. Markdown can't format a
+ * part of a URL.
+ */
+function excludePartialUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
+  const findUrlAround = (offset: number) => urls.find((url) => url.start < offset && offset < url.end)
+  return { start: findUrlAround(start)?.end ?? start, end: findUrlAround(end)?.start ?? end, delimiter }
+}
+
+/**
+ * Matches characters that are Markdown syntax anywhere in a text. For example, "!" before a link would make it an
+ * image.
+ */
+const SYNTAX_ANYWHERE = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|!(?=\ufffc)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
+
+/**
+ * Matches "[" before a URL. If it weren't escaped, Markdown wouldn't recognise the URL, and would read syntax in it.
+ */
+const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
+
+/** Characters that are only syntax in pairs: the first one is followed by text, and the second one comes after text. */
+const PAIRED_SYNTAX = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
+
+/**
+ * Syntax at the beginning of a line that makes it something else than a paragraph. Numbered lists are handled below.
+ */
+const LINE_SYNTAX = [
+  String.raw`(?:[-+*]|#{1,6})(?:\s|$)`, // the item of a bullet list, or a heading
+  '>', // a quote
+  String.raw`[-=]+[ \t]*$`, // a line that makes the text above it a heading
+  String.raw`(?:_[ \t]*){3,}$`, // a horizontal line
+  String.raw`(?=.*-)[|:-][-|: \t]*$`, // the line below the header of a table
+  String.raw`\[[^\]\n]+\]:`, // a link definition
+  String.raw`\[[ x]\][ \t]`, // a check box
+].join('|')
+
+/**
+ * Matches the beginning of a line that Markdown would read as a list, heading, quote or table, for example. The match
+ * ends where the backslash belongs. In a numbered list, this is after the number.
+ */
+const SYNTAX_AT_LINE_START = new RegExp(String.raw`^([ \t]*\d{1,9}(?=[.)](?:\s|$))|[ \t]*(?=${LINE_SYNTAX}))`, 'gim')
+
+/** Returns the positions of all characters that need a backslash before them. */
+function findEscapes(inline: InlineText, context: Context): Set<number> {
+  const { text, styledRanges } = inline
+  const textWithoutUrls = text.replace(URL_PATTERN, ({ length }) => 'x'.repeat(length))
+  return new Set([
+    ...findOffsets(textWithoutUrls, SYNTAX_ANYWHERE),
+    ...findOffsets(text, BRACKET_BEFORE_URL),
+    ...findSyntaxAtStyleEdges(textWithoutUrls, styledRanges),
+    ...findPairedSyntax(textWithoutUrls, inline),
+    ...findSyntaxInContext(textWithoutUrls, styledRanges, context),
+  ])
+}
+
+function findSyntaxInContext(text: string, styledRanges: StyledRange[], context: Context): number[] {
+  switch (context) {
+    case 'lines':
+      return findSyntaxAtLineStarts(text, styledRanges)
+    case 'heading':
+      return findOffsets(text, /(?<!\S)#+\s*$/g) // "#" at the end would be removed
+    case 'link':
+      return findOffsets(text, /[[\]]/g)
+    case 'cell':
+      return []
+  }
+}
+
+const findOffsets = (text: string, pattern: RegExp) => Array.from(text.matchAll(pattern), ({ index }) => index)
+
+/** Next to the delimiter of a style, a character such as "*" would be read as part of the delimiter. */
+function findSyntaxAtStyleEdges(text: string, styledRanges: StyledRange[]): number[] {
+  const edges = styledRanges.flatMap(({ start, end }) => [start, end])
+  const offsets = edges.flatMap((edge) => [edge - 1, edge])
+  return offsets.filter((offset) => /[\\*~`_]/.test(text.charAt(offset)))
+}
+
+function findPairedSyntax(textWithoutUrls: string, { text, styledRanges, placeholders, urls }: InlineText): number[] {
+  return Object.entries(PAIRED_SYNTAX).flatMap(([character, pattern]) => {
+    const offsets = findOffsets(textWithoutUrls, pattern)
+    const isAlreadySyntax =
+      styledRanges.some(({ delimiter }) => delimiter.startsWith(character)) ||
+      urls.some(({ end }) => text.charAt(end - 1) === character) ||
+      (character === '`' && placeholders.size + offsets.length > 1)
+    if (isAlreadySyntax) return offsets
+    // A character only begins a pair if no space follows it. A line break doesn't count as a space, because it is
+    // written with a backslash.
+    const opening = offsets.filter((offset) => /[\S\n]/.test(textWithoutUrls.charAt(offset + 1)))
+    const closing = offsets.filter((offset) => /\S/.test(textWithoutUrls.charAt(offset - 1)))
+    const firstOpening = opening[0] ?? Number.POSITIVE_INFINITY
+    const lastClosing = closing.at(-1) ?? 0
+    return firstOpening < lastClosing ? [...opening, ...closing] : []
+  })
+}
+
+function findSyntaxAtLineStarts(text: string, styledRanges: StyledRange[]): number[] {
+  const escapes: number[] = []
+  for (const { index: start, 0: match } of text.matchAll(SYNTAX_AT_LINE_START)) {
+    const end = start + match.length
+    // If a style begins here, its delimiter comes first, so the line doesn't begin with the syntax character.
+    const beginsWithStyle = styledRanges.some((range) => start <= range.start && range.start <= end)
+    if (!beginsWithStyle) escapes.push(end)
+  }
+  return escapes
+}

@@ -1,0 +1,28 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { createRoot } from 'react-dom/client'
+import { onTestFinished } from 'vitest'
+import { createQueryClient } from '../data/query-client.ts'
+
+/**
+ * Renders a component that calls a hook, until the test ends. `result` is what the hook has returned last, and
+ * `renderCount` counts how often the component was rendered.
+ */
+export function renderHook<Result>(useHook: () => Result, cache = createQueryClient()) {
+  const screen = { cache, result: undefined as Result, renderCount: 0, close: () => root.unmount() }
+  function Screen() {
+    screen.result = useHook()
+    screen.renderCount++
+    return null
+  }
+  const root = createRoot(document.createElement('div'))
+  root.render(
+    <QueryClientProvider client={cache}>
+      <Screen />
+    </QueryClientProvider>,
+  )
+  onTestFinished(() => {
+    screen.close()
+    cache.clear()
+  })
+  return screen
+}
