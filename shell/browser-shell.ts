@@ -37,7 +37,7 @@ interface AttachedTarget {
   targetInfo: { targetId: string; type: string; url: string; openerId?: string }
 }
 
-/** The shell, with the installed browser as a child process. */
+/** Shows the application's windows in the installed browser, which runs as a child process. */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly windows = new Set<AppWindow>()
   readonly dialogs: Dialogs
@@ -45,7 +45,9 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #options: ShellOptions
   readonly #pendingWindows = new Set<PendingWindow>()
   #browser: Promise<Browser> | undefined
-  /** Whether the browser is running. `exit` already sets this to false, because the browser's end is then expected. */
+  /**
+   * Whether the browser is running. False as soon as `exit` closes it, so that its end isn't reported as unexpected.
+   */
   #isRunning = false
 
   constructor(options: ShellOptions) {

@@ -32,7 +32,10 @@ function getPossibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
   return getPathsInFolders((env.PATH ?? '').split(delimiter), LINUX_NAMES)
 }
 
-/** Returns the path of the first name in each folder, then that of the second name in each folder, and so on. */
+/**
+ * Returns the path of each name in each folder. The names are in order of preference, so all paths with the first name
+ * come first.
+ */
 function getPathsInFolders(folders: string[], names: string[]): string[] {
   const knownFolders = folders.filter((folder) => folder !== '')
   return names.flatMap((name) => knownFolders.map((folder) => join(folder, name)))

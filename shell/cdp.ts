@@ -58,7 +58,6 @@ export class Cdp {
     this.#events.on(getEventName(method, session), listener)
   }
 
-  /** Removes all listeners of a session that has ended. */
   removeSessionListeners(session: string): void {
     for (const name of this.#events.eventNames()) {
       const isOfSession = String(name).startsWith(`${session} `)

@@ -51,7 +51,7 @@ function findSystemDictionaries(): Map<string, string> {
   return paths
 }
 
-/** Whether a code without a country stands for the language of this country: "de" for "de_DE", and "sv" for "sv_SE". */
+/** Whether the dictionary of this country is the language's default, as "de_DE" is for "de" and "sv_SE" for "sv". */
 const isMainCountry = (language: string, country: string) =>
   country === language.toUpperCase() || country === new Intl.Locale(language).maximize().region
 

@@ -94,7 +94,6 @@ function listenForLaterStarts(socketPath: string, onLaterStart: (args: string[])
   return tryToListen(server, socketPath)
 }
 
-/** Returns the sent arguments, or null if the message isn't a JSON list of strings. */
 function parseArguments(message: string): string[] | null {
   try {
     const args: unknown = JSON.parse(message)

@@ -31,15 +31,18 @@ export type Message = [kind: Kind, id: number, channel: string, values: unknown[
 export type Kind = 'request' | 'send' | 'notice' | 'result' | 'error' | 'shell'
 
 /**
- * Stands for a value that JSON can't represent, and for which the message contains null. That value is either bytes, in
- * `base64` or `transfer`, or `undefined` if both are missing.
+ * Describes a value that JSON can't represent. The message contains null in its place. The value is bytes if `base64`
+ * or `transfer` is set, and `undefined` otherwise.
  */
 export interface Placeholder {
   /** The keys that lead from the message's `values` to the value. */
   path: string[]
-  /** Small bytes. */
+  /** The bytes, if they are sent inside the message. */
   base64?: string
-  /** Large bytes are sent separately: the id under which the page sends them, or the URL where it fetches them. */
+  /**
+   * If the bytes are sent separately: the id under which the page sends them, or the URL from which the page fetches
+   * them.
+   */
   transfer?: string
   /** Number of the bytes that are sent separately. */
   length?: number
@@ -57,8 +60,8 @@ export interface ExtractedValue {
 }
 
 /**
- * Replaces the values that JSON can't represent with null: bytes, and undefined items of arrays. Returns the new values
- * and what was replaced, and doesn't change the given values.
+ * Takes out the values that JSON can't represent (bytes, and undefined items of arrays) and puts null in their place.
+ * Returns the new values and what was taken out. The given values aren't changed.
  */
 export function extractNonJson(values: unknown[]): { values: unknown[]; extracted: ExtractedValue[] } {
   const extracted: ExtractedValue[] = []

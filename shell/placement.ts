@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Cdp } from './cdp.ts'
 
-/** How a window is shown on the screen. */
 export type Placement = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 
 /** Milliseconds to wait for the window manager, which may be slow or refuse the change. */

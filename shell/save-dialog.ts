@@ -27,7 +27,6 @@ export async function chooseSavePath(dialog: SaveDialog): Promise<string | null>
   }
 }
 
-/** Returns the path of the user's downloads folder. */
 export async function getDownloadsFolder(): Promise<string> {
   if (process.platform === 'linux') {
     const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'user-dirs.dirs')

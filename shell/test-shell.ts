@@ -73,7 +73,8 @@ async function findPlaywrightPage(userDataDir: string, { targetId, url }: AppWin
   const [port] = readFileSync(join(userDataDir, 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const pages = browser.contexts().flatMap((context) => context.pages())
-  // Without a listener, Playwright itself accepts the browser's question before closing a page, and the page closes.
+  // Before a page closes, the browser asks whether the user wants to leave it. Without a listener, Playwright would say
+  // yes, and the page would close.
   for (const page of pages) page.on('dialog', () => {})
   for (const page of pages.filter((page) => page.url() === url)) {
     const session = await page.context().newCDPSession(page)

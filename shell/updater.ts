@@ -3,7 +3,7 @@
 
 export interface Release {
   version: string
-  /** The files with their checksums, in the order of the feed. */
+  /** The files with their checksums, in the order in which the update feed lists them. */
   files: { sha512: string }[]
 }
 
@@ -18,7 +18,6 @@ export interface UpdateService {
   check(): Promise<Release | null>
   /** Downloads the release that `check` found. Rejects when that fails. */
   download(): Promise<DownloadedRelease>
-  /** Ends the program and installs what was downloaded. */
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void
   /**
    * Reports errors that happen outside of a call, such as an installer that fails while the program is still running.
@@ -26,7 +25,6 @@ export interface UpdateService {
   onError(listener: (error: Error) => void): void
 }
 
-/** Receives the log messages of the service. */
 export type UpdateLog = Record<'info' | 'warn' | 'error', (message: string) => void>
 
 export function createUpdateService(_log: UpdateLog): UpdateService {

@@ -16,12 +16,12 @@ import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './she
 /** Name of the global function that sends text from a page to this process. The prelude hides it from other scripts. */
 export const BINDING = '__shell'
 
-/** Pages fetch responses that are too large for a message from URLs under this path of the private origin. */
+/** If a response is too large for a message, the page fetches it from a URL under this path of the private origin. */
 export const DOWNLOAD_PATH = '/.shell/'
 
 /**
- * On GNOME, a window that opens in full screen and later leaves it ends up with its title bar behind GNOME's top bar.
- * There, a window only enters full screen after its page has loaded.
+ * If a window opens in full screen on GNOME, its title bar is behind GNOME's top bar after it leaves full screen. On
+ * GNOME, a window therefore enters full screen only after its page has loaded.
  */
 const IS_GNOME = /GNOME/.test(process.env.XDG_CURRENT_DESKTOP ?? '')
 
@@ -269,13 +269,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
         () => {}, // the page has closed in the meantime
       )
     this.connection = new PageConnection(write, this.#options.origin + DOWNLOAD_PATH)
-    // Remove the crashed page from the history. If the user went back to it, the current page would unload, which looks
-    // like closing the window.
+    // Remove the crashed page from the history. If the user went back to it, the current page would unload, and we
+    // would take that for a request to close the window.
     if (this.isCrashed) this.#post('Page.resetNavigationHistory')
     this.isCrashed = false
 
-    // `console.clear()` in the page would release the function, because it was an argument of `console.debug`. Keep it
-    // in an object group of our own.
+    // Keep the function that receives our messages in an object group of our own. Otherwise `console.clear()` in the
+    // page would release it, because the page passed it to `console.debug`.
     callReceiver<{ result: { objectId: string } }>('function () { return this }', { objectGroup: 'shell' }).then(
       ({ result }) => {
         receiverId = result.objectId

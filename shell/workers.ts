@@ -20,7 +20,7 @@ export interface WorkerProcess<ToWorker = unknown, FromWorker = unknown> {
 export interface WorkerOptions {
   /** The name under which the system lists the process. */
   name: string
-  /** Variables added to the main process's environment. */
+  /** Environment variables for the worker, in addition to those of the main process. */
   env?: Record<string, string>
   /** "repeat" copies the worker's output to the output of the main process. This is the default. */
   output?: 'repeat' | 'drop'

@@ -3,7 +3,9 @@ import type { MainConnection } from './main-connection.ts'
 
 type SendToShell = MainConnection['sendToShell']
 
-/** Milliseconds after which the page counts as staying, although it has started a navigation. */
+/**
+ * If the page is still open this many milliseconds after it has started a navigation, the navigation counts as failed.
+ */
 const NAVIGATION_TIMEOUT_MS = 1000
 
 /** Keeps the page on the private origin, blocks new windows, and makes the browser ask before it closes the page. */
@@ -17,14 +19,15 @@ export function guardNavigation(origin: string, sendToShell: SendToShell): void 
       sendToShell('navigation-blocked', destination.url)
     } else if (event.downloadRequest === null) {
       isNavigating = true
-      // The page may stay after all. Then the browser must ask again before it closes the page.
+      // If the navigation fails, the page stays open. The browser must then ask again before it closes the page.
       setTimeout(() => {
         isNavigating = false
       }, NAVIGATION_TIMEOUT_MS)
     }
   })
   // Preventing `beforeunload` makes the browser ask before it closes the page. The shell answers that question itself
-  // and emits the window's "close" event. A navigation within the private origin doesn't close the window.
+  // and emits the window's "close" event. A navigation within the private origin needs no question, since the window
+  // stays open.
   addEventListener('beforeunload', (event) => {
     if (!isNavigating) event.preventDefault()
   })
@@ -32,8 +35,8 @@ export function guardNavigation(origin: string, sendToShell: SendToShell): void 
 }
 
 /**
- * Blocks new windows before they appear for a moment, and reports their URLs. The main process closes those that this
- * misses.
+ * Blocks new windows and reports their URLs. The main process closes all windows that this misses, but only after they
+ * have appeared for a moment.
  */
 function blockNewWindows(sendToShell: SendToShell): void {
   const reportBlockedWindow = (url: string) => sendToShell('open-blocked', new URL(url, location.href).href)
@@ -51,7 +54,6 @@ function blockNewWindows(sendToShell: SendToShell): void {
   addEventListener('auxclick', handleClick)
 }
 
-/** Whether this click on a link would open a new window. */
 function opensNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   const isMainButton = event.button === 0
   const isMiddleButton = event.button === 1

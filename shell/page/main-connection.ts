@@ -91,7 +91,6 @@ interface PendingRequest {
   reject(error: Error): void
 }
 
-/** The listeners of each channel. */
 class ListenerMap {
   readonly #listeners = new Map<string, Set<Listener>>()
 

@@ -15,7 +15,7 @@ declare const shellPage: {
   origin: string
   dev: boolean
   checksWords: boolean
-  /** Set here for the application's own script, which runs next. */
+  /** This script sets `ipc` and `expose` for the application's own script, which runs next. */
   ipc?: PageIpc
   expose?: (name: string, value: unknown) => void
 }
@@ -27,8 +27,8 @@ delete globals[shellPage.binding]
 if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   const { origin, dev } = shellPage
   const connection = connectToMain(write)
-  // Hand the receiving function to the main process, which can see the arguments of `console.debug`. A global function
-  // would be open to the page's scripts.
+  // Hand the function that receives messages to the main process, which can see the arguments of `console.debug`. If it
+  // were a global function, the page's scripts could call it, too.
   console.debug(connection.receive)
 
   guardNavigation(origin, connection.sendToShell)
@@ -37,7 +37,8 @@ if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   handleClickedWords(connection, dev)
   if (shellPage.checksWords) underlineMisspelledWords(connection)
 
-  // The main process then asks the browser for the rest of the window's state.
+  // Notify the main process when the window's state may have changed. The page sends only whether it has the focus. The
+  // main process asks the browser for the rest, such as whether the window is maximised.
   const reportState = (event: Event) => {
     if (event.target === window || event.target === document) connection.sendToShell('state', document.hasFocus())
   }

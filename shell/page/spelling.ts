@@ -143,7 +143,6 @@ function findVisibleWords(): WordPosition[] {
   return positions
 }
 
-/** Returns the text nodes of all elements that should be checked. */
 function findTextsToCheck(root: HTMLElement): Text[] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
     const isSkipped = node instanceof HTMLElement && !shouldCheck(node)
@@ -154,7 +153,6 @@ function findTextsToCheck(root: HTMLElement): Text[] {
   return texts
 }
 
-/** Whether the element is visible and its text should be checked. */
 function shouldCheck(element: HTMLElement): boolean {
   if (!element.isContentEditable || !element.spellcheck) return false
   const { top, bottom, left, right } = element.getBoundingClientRect()

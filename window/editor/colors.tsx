@@ -114,7 +114,7 @@ export function ColorStyleButton() {
         align="start"
         sideOffset={8}
         initialFocus={false}
-        // After a click, the focus is still in the text.
+        // Focus the text if the popover was closed by keyboard. After a click, the text still has the focus.
         finalFocus={(closeType) => closeType === 'keyboard' && editor.domElement}
         aria-label={tooltip}
         className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"

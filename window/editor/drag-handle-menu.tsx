@@ -29,8 +29,8 @@ export function DragHandleMenu() {
       align="start"
       sideOffset={8}
       className={editorMenuSize}
-      // Deleting a block also removes its handle, which had the focus. In the text, the user can continue to type or
-      // undo this.
+      // Deleting a block also removes its handle, which had the focus. Focus the text instead, so that the user can
+      // continue to type or undo the deletion.
       finalFocus={() => editor.domElement}
     >
       <TargetBlockHighlight />

@@ -74,7 +74,6 @@ export interface JournalEditorProps {
   onChange: (document: EntryBlock[]) => void
   editable?: boolean
   className?: string
-  /** Shown under the text. */
   footer?: ReactNode
   /**
    * Uploads a file as the image of this block. It has to save the entry first, since the journal accepts images only

@@ -107,7 +107,7 @@ function canInsertUnchanged(editor: JournalBlockNoteEditor, blocks: EntryBlock[]
  */
 const AMBIGUOUS_SYNTAX = /^\s*(\d+\.\s+\d+\.|\+)\s|\*_\*(?!\S)/m
 
-/** Markdown syntax that the result doesn't show. */
+/** Markdown syntax that the editor no longer shows as text after it has been pasted. */
 const LINK_URL = /(?<=\])\(\w+:[^)\s]+\)/
 const CHECKBOX = /(?<=^\s*[-*] )\[[ xX]\]/
 const CODE_FENCE = /^\s*(```|~~~)(\S+(?=\s*$[\s\S]*^\s*\1))?\s*$/
@@ -133,15 +133,16 @@ function getVisibleText(blocks: EntryBlock[]): string {
   return text
 }
 
-/** Removes the characters beside words that can be Markdown syntax, and repeated whitespace. */
+/** Removes possible Markdown syntax at the edges of words, and repeated whitespace. */
 function removeSyntaxAtWordEdges(text: string): string {
   return text.replaceAll('|', ' ').replace(SYNTAX_AT_WORD_EDGES, '').replace(/\s+/g, ' ').trim()
 }
 
 const SYNTAX_CHARACTER = '[-*_~`#>+=:[\\]]'
 /**
- * Characters beside which a syntax character belongs to the text, as in "2*3". Chinese, Japanese, Korean and Thai
- * letters are excluded: these languages have no spaces, so Markdown syntax is directly beside their letters.
+ * A syntax character between two of these characters is ordinary text, as in "2*3". Chinese, Japanese, Korean and Thai
+ * letters are excluded: these languages don't put spaces around every word, so Markdown syntax can be directly between
+ * their letters.
  */
 const WORD_CHARACTER = String.raw`[\p{N}/\\^&@%$<]|(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}])\p{L}`
 const SYNTAX_BEFORE_WORD = `(?<!${SYNTAX_CHARACTER}|${WORD_CHARACTER})${SYNTAX_CHARACTER}+`

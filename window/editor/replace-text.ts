@@ -39,7 +39,7 @@ interface Cursor {
   offsetInBlock: number
 }
 
-/** Returns null if the cursor isn't in text, but an image or divider is selected. */
+/** Returns null if an image or divider is selected instead of text. */
 function findCursor(transaction: Transaction): Cursor | null {
   const { selection } = transaction
   if (!(selection instanceof TextSelection)) return null
@@ -151,7 +151,7 @@ function replaceInlineContent(transaction: Transaction, { node, start }: Positio
   const differenceEnds = node.content.findDiffEnd(newNode.content)
   if (differenceStart === null || !differenceEnds) return
   const { a: oldEnd, b: newEnd } = differenceEnds
-  // When "al" becomes "all", both searches match the old "l". Count it only once.
+  // When "al" becomes "all", the old "l" matches both from the start and from the end. Count it only once.
   const overlap = Math.max(0, differenceStart - Math.min(oldEnd, newEnd))
   const newContent = newNode.slice(differenceStart, newEnd + overlap)
   const contentStart = start + 1
@@ -162,7 +162,7 @@ function replaceInlineContent(transaction: Transaction, { node, start }: Positio
 function replaceTableParts(transaction: Transaction, parent: PositionedNode, newParent: Node): void {
   const parts = getChildren(parent)
   const newParts = [...newParent.children]
-  // Skip unchanged parts at both ends. Added or removed rows are between them.
+  // Skip unchanged parts at both ends, so that only the parts between them are replaced, such as an added row.
   while (isUnchanged(parts.at(-1), newParts.at(-1))) {
     parts.pop()
     newParts.pop()

@@ -175,7 +175,8 @@ export class Autosave {
   }
 
   /**
-   * Reads the entry again and merges it. Not needed while the day is busy, since the next save notices a newer version.
+   * Reads the stored entry again and merges it into the text. Does nothing while there are unsaved changes, since
+   * saving them also finds and merges a newer version.
    */
   async #readAgain(): Promise<void> {
     if (this.#isBusy || this.#isReading) return
@@ -222,7 +223,7 @@ export class Autosave {
     return content !== this.#content && !isStillEmpty
   }
 
-  /** Replaces the text, in the open editor if possible and otherwise with a new one. */
+  /** Replaces the text, also in the open editor. If the editor can't show the new text, a new editor is created. */
   #replaceText(text: EntryBlock[]): void {
     const content = JSON.stringify(text)
     if (content === this.#content) return
@@ -371,8 +372,8 @@ export class Autosave {
   }
 
   /**
-   * Saves the text and waits for all image uploads. Needed before anything after which nothing can be saved any more,
-   * such as closing the window. Rejects if the text could not be saved.
+   * Saves the text and waits for all image uploads. Call this before anything that makes later saves impossible, such
+   * as closing the window. Rejects if the text could not be saved.
    */
   async flush(): Promise<void> {
     if (this.#uploads.size > 0) {
@@ -394,7 +395,6 @@ export class Autosave {
     if (this.#hasUnsavedText) await this.#save()
   }
 
-  /** Whether the text has changed since the last save, or could not be saved. */
   get #hasUnsavedText(): boolean {
     return this.#unsavedSince !== null || this.#failure !== null
   }
@@ -443,7 +443,7 @@ export class Autosave {
     this.#updateState()
   }
 
-  /** Deletes the entry. Nothing is saved until then, since a later save would restore the entry. */
+  /** Deletes the entry. Nothing is saved while this is running, since a save would restore the entry. */
   delete(): Promise<void> {
     clearTimeout(this.#timer)
     this.#deletion ??= this.#delete().finally(() => {
@@ -522,7 +522,10 @@ export class Autosave {
     this.#scheduleSave()
   }
 
-  /** Waits until no upload is running. The next pasted image is uploaded shortly after the previous one. */
+  /**
+   * Waits until no upload is running. Pasted images are uploaded one after the other, with a short gap between them, so
+   * look again after each upload.
+   */
   async #waitForUploads(): Promise<void> {
     while (this.#uploads.size > 0) {
       await Promise.allSettled(this.#uploads)

@@ -7,7 +7,6 @@ import type { EntryAction } from './entry-action-dialog.tsx'
 
 interface EntryActionItemsProps {
   day: DayKey
-  /** Whether the journal has an entry for the day. */
   hasEntry: boolean
   hasContent: boolean
   isFinished: boolean
@@ -18,7 +17,6 @@ interface EntryActionItemsProps {
   getMarkdown: () => string | null
 }
 
-/** The menu items with all actions for a day. */
 export function EntryActionItems({
   day,
   hasEntry,

@@ -18,8 +18,8 @@ export class StoredContent {
   }
 
   /**
-   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so there will be none
-   * for earlier contents.
+   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so no response for an
+   * earlier content can follow.
    */
   handleConfirmed(content: string, entry: Entry | null): void {
     const answeredCount = this.#unconfirmedContents.indexOf(content) + 1
@@ -27,14 +27,17 @@ export class StoredContent {
     this.content = entry?.content ?? null
   }
 
-  /** Call this when the journal has refused the content. Earlier contents may still have been stored. */
+  /**
+   * Call this when the journal has refused the content. Contents that were sent earlier stay unconfirmed, since they
+   * may have been stored.
+   */
   handleRejected(content: string): void {
     this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
   }
 
   /**
-   * Returns the content on which the stored entry and the text of this page are both based. If this page has sent the
-   * stored content, that is the base itself: the response to its save may have been lost.
+   * Returns the content on which the stored entry and this page's text are both based. If the journal has stored what
+   * this page sent, but the response was lost, this is the stored content itself.
    */
   findMergeBase(entry: Entry | null): string {
     const storedContent = entry?.content ?? EMPTY_CONTENT

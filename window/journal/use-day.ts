@@ -130,9 +130,12 @@ function useJournalRequests(): Journal {
   )
 }
 
-/** Tracks whether the user is typing. Meanwhile sync is postponed and the title bar fades out. */
+/** Tracks whether the user is typing. While they are, sync is postponed and the title bar fades out. */
 function useTyping(editorKey: number) {
-  /** The key of the editor in which the user is typing. A new editor thus starts without typing. */
+  /**
+   * The key of the editor in which the user is typing. When a new editor replaces it, the user no longer counts as
+   * typing.
+   */
   const [typingEditorKey, setTypingEditorKey] = useState<number | null>(null)
   const isTyping = typingEditorKey === editorKey
   const lastReportTime = useRef(Number.NEGATIVE_INFINITY)

@@ -14,8 +14,8 @@ interface Tabs {
 
 interface KnownChats {
   /**
-   * The ids of the entry's chats, newest first. Undefined while they are loading, when no tab may be closed because its
-   * chat is missing.
+   * The ids of the entry's chats, newest first. Undefined while they are loading. A tab whose chat isn't in this list
+   * is closed, but only once the list is loaded.
    */
   chatIds: string[] | undefined
   /** The unsent text of drafts, by draft id. */

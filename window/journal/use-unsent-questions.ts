@@ -3,8 +3,8 @@ import type { DayKey } from '#shared/day-key.ts'
 import { entryReflectionsRepository } from '../data/repositories.ts'
 
 /**
- * Loads and stores the text that was typed for new chats beside a day but not sent, by draft id. It is kept until it is
- * sent or deleted, even if its tab is closed.
+ * Loads and stores the unsent questions of a day's new chats, by draft id. A question is kept until it is sent or
+ * deleted, even if its tab is closed.
  */
 export function useUnsentQuestions(day: DayKey) {
   /** Undefined until it is loaded. Changed in place, since a change doesn't need to render anything. */

@@ -6,8 +6,8 @@ import { Kbd } from '../../ui/kbd.tsx'
 import { Skeleton } from '../../ui/skeleton.tsx'
 
 // Menus with suggestions that open while the user types. BlockNote positions them and keeps the focus in the text. It
-// puts each menu into an element that is as high as the free space beside the cursor; `editor.css` makes the menu
-// scroll there.
+// puts each menu into an element that is as high as the free space beside the cursor, and `editor.css` makes the menu
+// scroll within this element.
 
 type ListProps = KitProps['SuggestionMenu']
 type GridProps = KitProps['GridSuggestionMenu']
@@ -23,7 +23,7 @@ export function EditorSuggestionMenu({ id, children }: ListProps['Root']) {
 }
 
 interface PanelProps {
-  /** The text refers to this id in `aria-controls`. */
+  /** Id of the menu's element. The text field in which the user types refers to it in `aria-controls`. */
   id?: string
   label: string
   busy?: boolean
@@ -46,7 +46,7 @@ export function EditorMenuPanel({ id = 'bn-suggestion-menu', label, busy, classN
   )
 }
 
-/** Returns the id to which the text refers in `aria-activedescendant`. */
+/** Returns the id of a menu item's element. The text field refers to the selected item in `aria-activedescendant`. */
 export const suggestionItemId = (index: number) => `bn-suggestion-menu-item-${index}`
 
 export function EditorSuggestionItem({ id, isSelected, onClick, item }: ListProps['Item']) {

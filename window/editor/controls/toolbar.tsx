@@ -31,7 +31,7 @@ export function EditorToolbar({ className, children, ...props }: KitProps['Forma
   )
 }
 
-/** The other props come from the trigger of the menu or popover that the button opens. */
+/** BlockNote's props for a toolbar button, and the props that the button gets if it opens a menu or popover. */
 type EditorToolbarButtonProps = KitProps['FormattingToolbar']['Button'] &
   Omit<ComponentProps<'button'>, 'onClick' | 'value'>
 

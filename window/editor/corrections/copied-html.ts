@@ -82,8 +82,8 @@ function wrapTextBetweenLines(content: DocumentFragment): void {
 }
 
 /**
- * Wraps the text between an element and the next line. Otherwise BlockNote would turn "Hi Ben,<div>see you</div>at 8"
- * into "see youat 8".
+ * Wraps the text that follows an element, up to the next line element. BlockNote would otherwise join the last two
+ * lines of "Hi Ben,<div>see you</div>at 8" into "see youat 8".
  */
 function wrapTextAfter(element: Element, linesAndAncestors: Set<Node>): void {
   const wrapper = document.createElement('div')
@@ -157,7 +157,7 @@ function separateLinesInQuotesAndCells(content: DocumentFragment): void {
   }
 }
 
-/** Puts `br` elements between the lines of a quote or table cell. BlockNote keeps these, but would join the lines. */
+/** Puts `br` elements between the lines of a quote or table cell, because BlockNote would otherwise join the lines. */
 function separateLines(quoteOrCell: Element): void {
   let previousLine: Element | null | undefined
   for (const text of findTextNodes(quoteOrCell)) {
@@ -167,13 +167,14 @@ function separateLines(quoteOrCell: Element): void {
     if (previousLine) text.before(createLineBreak())
     previousLine = line
   }
-  // BlockNote would rearrange the text of these elements, and lose everything after the first line of a list item.
+  // Unwrap these elements, because BlockNote would rearrange their text, and lose everything after the first line of a
+  // list item.
   for (const element of quoteOrCell.querySelectorAll('p, ul, ol, li')) unwrap(element)
 }
 
 /**
- * Returns the number of the list item that starts with this text, or an empty string. It must become part of the text,
- * since the list itself isn't kept.
+ * Returns the number of the list item that starts with this text, or an empty string. The number must become part of
+ * the text, since the list itself isn't kept.
  */
 function getListNumber(text: Text): string {
   const item = text.parentElement?.closest('li')
@@ -197,7 +198,6 @@ const createLineBreak = () => document.createElement('br')
 /** Removes an element, but keeps its content. */
 const unwrap = (element: Element) => element.replaceWith(...element.childNodes)
 
-/** Replaces an element by a `div` with the same content. */
 function replaceWithDiv(element: Element): void {
   const div = document.createElement('div')
   div.append(...element.childNodes)

@@ -5,8 +5,8 @@ const STORED_IMAGE_URL = / data-url="orvale-attachment:[^"]*"/g
 /** The character that BlockNote adds to each empty line. */
 const EMPTY_LINE_CHARACTER = '\ufffc'
 /**
- * The backslash that BlockNote adds to each line break within a paragraph. Before an empty line or a list item, a
- * backslash ends a paragraph, so it was written by the user.
+ * The backslash that BlockNote adds to each line break within a paragraph. A backslash before an empty line or a list
+ * item is at the end of a paragraph, so the user wrote it.
  */
 const ADDED_BACKSLASH = /\\\n(?!\n|\s*([*-]|\d+\.)\s)/g
 const STARTS_WITH_BLOCK = /^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/

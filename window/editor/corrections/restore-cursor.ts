@@ -6,8 +6,8 @@ import type { EditorView } from '@tiptap/pm/view'
  * Keeps the cursor in place when the focus returns to the text. After a search, for example, the browser would put the
  * cursor before the first word, or nowhere if the day starts with a checkbox or a divider.
  *
- * Escape removes the focus from the text, so that Tab leads to the next control. If the user continues to type instead,
- * the focus returns to the text. That happens when they wanted to close a menu that was already closed.
+ * Escape removes the focus from the text, so that Tab leads to the next control. If the user types after Escape, the
+ * focus returns to the text, since they may only have wanted to close a menu that was already closed.
  */
 export const RestoreCursorExtension = createExtension(() => ({
   key: 'restore-cursor',

@@ -62,8 +62,8 @@ function insertParagraphAfter(editor: JournalBlockNoteEditor, blockId: string) {
 }
 
 /**
- * Turns three typed hyphens into a divider. Replaces BlockNote's own rule, `replacedDividerRule`, which breaks the undo
- * history.
+ * Turns three typed hyphens into a divider. BlockNote's own rule for this breaks the undo history, so it is disabled
+ * (see `replacedDividerRule`).
  */
 export const DividerRuleExtension = createExtension(({ editor }) => ({
   key: 'divider-rule',

@@ -1,12 +1,11 @@
 /**
- * Corrects how BlockNote treats images and dividers, into which no cursor can be put:
+ * Changes how BlockNote treats images and dividers, which can't contain the cursor:
  *
- * - If an image or divider is selected, typed text is ignored. Instead, it starts a new paragraph after that block.
- * - A click below an image at the end of the day puts the cursor above the image. Instead, it starts a new paragraph
- *   below.
- * - An image or table that is pasted into text becomes nested in the paragraph. Instead, it gets a paragraph of its
- *   own.
- * - The browser highlights only selected text. Images and dividers are highlighted, too.
+ * - Text that is typed while one of them is selected starts a new paragraph below it. BlockNote would ignore the text.
+ * - A click below an image at the end of the day starts a new paragraph there. BlockNote would put the cursor above the
+ *   image.
+ * - An image or table that is pasted into text becomes a block of its own. BlockNote would nest it in the paragraph.
+ * - Selected images and dividers are highlighted. The browser would highlight only text.
  */
 
 import { createExtension } from '@blocknote/core'
@@ -16,7 +15,10 @@ import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import type { JournalBlockNoteEditor } from '../schema.ts'
 import { startParagraphAfter } from './textless-blocks.ts'
 
-/** Replaces BlockNote's own handling of keys for selected blocks, `replacedSelectionKeys`. */
+/**
+ * Handles keys, clicks and pasted content at images and dividers. BlockNote's own extension for these keys is disabled
+ * (see `replacedSelectionKeys`).
+ */
 export const TextlessSelectionExtension = createExtension(({ editor }) => {
   const journalEditor = editor as unknown as JournalBlockNoteEditor
   return {

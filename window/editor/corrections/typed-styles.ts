@@ -32,13 +32,16 @@ function limitSyntaxToWordEdges<Spec extends typeof defaultStyleSpecs.bold | typ
 
 const NO_SPACE_AFTER_OPENING_SYNTAX = '(?!\\s?[*_~`]+\\s)'
 const NO_SPACE_BEFORE_CLOSING_SYNTAX = '(?<!\\s[*_~`]+ ?)'
-/** The beginning of BlockNote's pattern for code. It matches the character before the code, which is then removed. */
+/**
+ * The beginning of BlockNote's pattern for code. It also matches the character before the code. If that is a letter,
+ * BlockNote would delete it.
+ */
 const CHARACTER_BEFORE_CODE = '(^|[^`])'
 const NO_WORD_BEFORE_CODE = '((?<![\\p{L}\\p{N}`]))'
 
 /**
- * Limits the pattern of a rule to Markdown syntax directly beside words. Without this, a line with two backticks as
- * apostrophes would lose letters: "geht`s" would become "geh".
+ * Makes a pattern match only Markdown syntax at the edges of words. Otherwise two backticks that are used as
+ * apostrophes would turn the text between them into code, and lose a letter: "geht`s" would become "gehs".
  */
 function limitPatternToWordEdges({ source }: RegExp): RegExp {
   const pattern = source.replace(CHARACTER_BEFORE_CODE, NO_WORD_BEFORE_CODE)

@@ -36,7 +36,6 @@ function CopiedImage({ block }: ImageBlockProps) {
   return <p>{block.props.caption}</p>
 }
 
-/** An image block that has no image yet, with a button to add one. */
 function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: JournalBlockNoteEditor }) {
   return (
     <div contentEditable={false} className="w-full">

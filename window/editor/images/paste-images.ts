@@ -196,7 +196,6 @@ function decodeDataUrl(dataUrl: string, fileName: string, mimeType: string): Fil
   return file
 }
 
-/** Returns the number of bytes without decoding them. */
 function countBase64Bytes(base64: string): number {
   let paddingLength = 0
   if (base64.endsWith('==')) paddingLength = 2

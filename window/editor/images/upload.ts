@@ -21,8 +21,9 @@ export async function uploadIntoBlock(editor: JournalBlockNoteEditor, blockId: s
     if (!block) return
     const imagePosition = block.posBeforeNode + 1
     for (const [name, value] of Object.entries(props)) transaction.setNodeAttribute(imagePosition, name, value)
-    // Adding an image should take one undo. The history already contains the new block, so the upload isn't added. When
-    // an image is replaced, undo has to restore the earlier one, so that upload is added.
+    // A single undo should remove an added image. The history already contains the image's block, so keep the upload
+    // out of the history. If the image replaces another one, keep the upload in the history, so that undo restores the
+    // earlier image.
     const isReplacement = Boolean(block.node.firstChild?.attrs.url)
     if (!isReplacement) transaction.setMeta('addToHistory', false)
   })
