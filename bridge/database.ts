@@ -2,19 +2,19 @@ import type { DatabaseApi } from '#shared/bridge/apis.ts'
 import type { TypedIpc } from './typed-ipc.ts'
 
 export function createDatabaseApi({
-  requestMethodWithArgs,
-  requestMethodsWithArgs,
-  listenMethod,
+  createRequestMethod,
+  createRequestMethods,
+  createListenMethod,
 }: TypedIpc): DatabaseApi {
-  const deletePersona = requestMethodWithArgs('db:reflectionPersonas:delete', 1)
-  const listJournal = requestMethodWithArgs('db:chats:listJournal', 1)
-  const consumeChanges = requestMethodWithArgs('db:changeMoments:consume', 1)
-  const pruneChanges = requestMethodWithArgs('db:changeMoments:prune', 1)
+  const deletePersona = createRequestMethod('db:reflectionPersonas:delete', 1)
+  const listJournal = createRequestMethod('db:chats:listJournal', 1)
+  const consumeChanges = createRequestMethod('db:changeMoments:consume', 1)
+  const pruneChanges = createRequestMethod('db:changeMoments:prune', 1)
 
   return {
-    init: requestMethodWithArgs('db:init', 0),
-    isInitialized: requestMethodWithArgs('db:isInitialized', 0),
-    entries: requestMethodsWithArgs('db:entries:', {
+    init: createRequestMethod('db:init', 0),
+    isInitialized: createRequestMethod('db:isInitialized', 0),
+    entries: createRequestMethods('db:entries:', {
       loadDemo: 0,
       getByDate: 1,
       getById: 1,
@@ -29,7 +29,7 @@ export function createDatabaseApi({
       markManyFinished: 1,
       finishOldestUnfinished: 1,
     }),
-    moments: requestMethodsWithArgs('db:moments:', {
+    moments: createRequestMethods('db:moments:', {
       getById: 1,
       getByEntryId: 1,
       getByThreadIdPage: 2,
@@ -42,7 +42,7 @@ export function createDatabaseApi({
       getRandomByThreadId: 1,
       delete: 1,
     }),
-    threads: requestMethodsWithArgs('db:threads:', {
+    threads: createRequestMethods('db:threads:', {
       getById: 1,
       getDetailById: 1,
       getAll: 0,
@@ -51,16 +51,16 @@ export function createDatabaseApi({
       update: 2,
       delete: 1,
     }),
-    relations: requestMethodsWithArgs('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
-    pinned: requestMethodsWithArgs('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
-    settings: requestMethodsWithArgs('db:settings:', { get: 0, update: 1 }),
-    entryAnalysis: requestMethodsWithArgs('db:entryAnalysis:', { getByEntryIds: 1 }),
+    relations: createRequestMethods('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
+    pinned: createRequestMethods('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
+    settings: createRequestMethods('db:settings:', { get: 0, update: 1 }),
+    entryAnalysis: createRequestMethods('db:entryAnalysis:', { getByEntryIds: 1 }),
     reflectionPersonas: {
-      ...requestMethodsWithArgs('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
+      ...createRequestMethods('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
       delete: (id) => deletePersona({ id }),
     },
     chats: {
-      ...requestMethodsWithArgs('db:chats:', {
+      ...createRequestMethods('db:chats:', {
         listJournal: 1,
         getOldestJournalDate: 0,
         list: 0,
@@ -77,7 +77,7 @@ export function createDatabaseApi({
       }),
       listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
     },
-    chatMessages: requestMethodsWithArgs('db:chatMessages:', {
+    chatMessages: createRequestMethods('db:chatMessages:', {
       listByChatId: 2,
       append: 1,
       getUnsent: 1,
@@ -89,7 +89,7 @@ export function createDatabaseApi({
       restoreRewind: 1,
       commitRewind: 4,
     }),
-    entryReflections: requestMethodsWithArgs('db:entryReflections:', {
+    entryReflections: createRequestMethods('db:entryReflections:', {
       listByEntryId: 1,
       create: 1,
       delete: 1,
@@ -99,7 +99,7 @@ export function createDatabaseApi({
     changeMoments: {
       consume: (options) => consumeChanges(options?.limit),
       prune: (options) => pruneChanges(options?.olderThanMinutes),
-      onWritten: listenMethod('db:changeLogs:written'),
+      onWritten: createListenMethod('db:changeLogs:written'),
     },
   }
 }

@@ -23,14 +23,14 @@ export function publishBridge(
   environment: BridgeEnvironment,
 ): void {
   const typedIpc = createTypedIpc(ipc)
-  const { requestMethodWithArgs, requestMethodsWithArgs, listenMethod, send } = typedIpc
-  const onRefreshRequested = listenMethod('session:request-refresh')
-  const getGalleryOptions = requestMethodWithArgs('synthesis:getGalleryOptions', 1)
+  const { createRequestMethod, createRequestMethods, createListenMethod, send } = typedIpc
+  const onRefreshRequested = createListenMethod('session:request-refresh')
+  const getGalleryOptions = createRequestMethod('synthesis:getGalleryOptions', 1)
 
   const globals: BridgeGlobals = {
     database: createDatabaseApi(typedIpc),
     shellAPI: createShellApi(typedIpc, environment.platform),
-    appCrypto: requestMethodsWithArgs('crypto:', {
+    appCrypto: createRequestMethods('crypto:', {
       setup: 1,
       unlock: 1,
       restoreCacheFromRemote: 1,
@@ -46,7 +46,7 @@ export function publishBridge(
       setUnlockMode: 1,
     }),
     analysis: {
-      ...requestMethodsWithArgs('analysis:', {
+      ...createRequestMethods('analysis:', {
         retryPending: 0,
         getActivityStatus: 0,
         getEntrySchedulingStatuses: 1,
@@ -56,15 +56,15 @@ export function publishBridge(
         getAnalyzedEntryCount: 0,
         resetAllToDrafts: 0,
       }),
-      onSchedulingChanged: listenMethod('analysis:scheduling-changed'),
+      onSchedulingChanged: createListenMethod('analysis:scheduling-changed'),
     },
     synthesis: {
-      ...requestMethodsWithArgs('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
+      ...createRequestMethods('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
       getGalleryOptions: (period, targetId) => getGalleryOptions({ period, targetId }),
-      onQueueStateChanged: listenMethod('synthesis:queue-state-changed'),
+      onQueueStateChanged: createListenMethod('synthesis:queue-state-changed'),
     },
     sync: {
-      ...requestMethodsWithArgs('sync:', {
+      ...createRequestMethods('sync:', {
         retryJournalUpdate: 0,
         continueOfflineDuringUpdate: 0,
         getStatus: 0,
@@ -72,24 +72,24 @@ export function publishBridge(
         countUnsynced: 0,
       }),
       notifyWritingActivity: (activity = { source: 'unknown' }) => send('sync:writing-activity', activity),
-      onStatusChange: listenMethod('sync:status-changed'),
+      onStatusChange: createListenMethod('sync:status-changed'),
     },
     appState: {
-      getState: requestMethodWithArgs('app-state:get', 0),
-      refreshServiceStatus: requestMethodWithArgs('app-state:refresh-service-status', 0),
-      setSessionValid: requestMethodWithArgs('app-state:set-session-valid', 2),
-      updateAccessToken: requestMethodWithArgs('app-state:update-access-token', 1),
-      onStateChanged: listenMethod('app-state:changed'),
-      hasUserCache: requestMethodWithArgs('user-cache:exists', 0),
-      clearAllAppData: requestMethodWithArgs('app-state:clear-all-data', 0),
-      getDiagnostics: requestMethodWithArgs('app-state:diagnostics', 0),
-      getOnboardingStep: requestMethodWithArgs('onboarding:get-step', 0),
-      getOnboardingUserInfo: requestMethodWithArgs('onboarding:get-user-info', 0),
-      startOnboarding: requestMethodWithArgs('onboarding:start', 2),
-      updateOnboardingStep: requestMethodWithArgs('onboarding:update-step', 1),
-      completeOnboarding: requestMethodWithArgs('onboarding:complete', 0),
+      getState: createRequestMethod('app-state:get', 0),
+      refreshServiceStatus: createRequestMethod('app-state:refresh-service-status', 0),
+      setSessionValid: createRequestMethod('app-state:set-session-valid', 2),
+      updateAccessToken: createRequestMethod('app-state:update-access-token', 1),
+      onStateChanged: createListenMethod('app-state:changed'),
+      hasUserCache: createRequestMethod('user-cache:exists', 0),
+      clearAllAppData: createRequestMethod('app-state:clear-all-data', 0),
+      getDiagnostics: createRequestMethod('app-state:diagnostics', 0),
+      getOnboardingStep: createRequestMethod('onboarding:get-step', 0),
+      getOnboardingUserInfo: createRequestMethod('onboarding:get-user-info', 0),
+      startOnboarding: createRequestMethod('onboarding:start', 2),
+      updateOnboardingStep: createRequestMethod('onboarding:update-step', 1),
+      completeOnboarding: createRequestMethod('onboarding:complete', 0),
     },
-    search: requestMethodsWithArgs('search:', { query: 1 }),
+    search: createRequestMethods('search:', { query: 1 }),
     session: {
       onRefreshRequested: (listener) =>
         onRefreshRequested((request) => {
@@ -99,14 +99,14 @@ export function publishBridge(
     },
     reflect: createReflectApi(typedIpc),
     appUpdate: {
-      isReady: requestMethodWithArgs('app-update:is-ready', 0),
-      onReadyChanged: listenMethod('app-update:ready-changed'),
-      requestInstallation: requestMethodWithArgs('app-update:request-installation', 0),
-      getState: requestMethodWithArgs('app-update:get-state', 0),
-      onStateChanged: listenMethod('app-update:state-changed'),
-      retryMandatoryUpdate: requestMethodWithArgs('app-update:retry-mandatory', 0),
+      isReady: createRequestMethod('app-update:is-ready', 0),
+      onReadyChanged: createListenMethod('app-update:ready-changed'),
+      requestInstallation: createRequestMethod('app-update:request-installation', 0),
+      getState: createRequestMethod('app-update:get-state', 0),
+      onStateChanged: createListenMethod('app-update:state-changed'),
+      retryMandatoryUpdate: createRequestMethod('app-update:retry-mandatory', 0),
     },
-    attachments: requestMethodsWithArgs('attachments:', {
+    attachments: createRequestMethods('attachments:', {
       importImage: 1,
       readImage: 1,
       getForThread: 1,

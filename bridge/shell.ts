@@ -1,30 +1,33 @@
 import type { ShellApi } from '#shared/bridge/apis.ts'
 import type { TypedIpc } from './typed-ipc.ts'
 
-export function createShellApi({ requestMethodWithArgs, listenMethod, send }: TypedIpc, platform: string): ShellApi {
-  const showReflectionContextMenu = requestMethodWithArgs('reflection:show-context-menu', 1)
+export function createShellApi(
+  { createRequestMethod, createListenMethod, send }: TypedIpc,
+  platform: string,
+): ShellApi {
+  const showReflectionContextMenu = createRequestMethod('reflection:show-context-menu', 1)
   const saveFunctions = new Set<SaveFunction>()
-  saveOnRequest(saveFunctions, { listenMethod, send })
+  saveOnRequest(saveFunctions, { createListenMethod, send })
 
   return {
     platform,
-    getAiVerificationDocument: requestMethodWithArgs('shell:getAiVerificationDocument', 0),
-    openExternal: requestMethodWithArgs('shell:openExternal', 1),
-    onDeepLink: listenMethod('deep-link'),
-    getPendingDeepLink: requestMethodWithArgs('shell:getPendingDeepLink', 0),
-    onSpellcheckContextMenu: listenMethod('spellcheck:context-menu'),
-    replaceMisspelling: requestMethodWithArgs('spellcheck:replace', 1),
-    addWordToDictionary: requestMethodWithArgs('spellcheck:add-to-dictionary', 1),
+    getAiVerificationDocument: createRequestMethod('shell:getAiVerificationDocument', 0),
+    openExternal: createRequestMethod('shell:openExternal', 1),
+    onDeepLink: createListenMethod('deep-link'),
+    getPendingDeepLink: createRequestMethod('shell:getPendingDeepLink', 0),
+    onSpellcheckContextMenu: createListenMethod('spellcheck:context-menu'),
+    replaceMisspelling: createRequestMethod('spellcheck:replace', 1),
+    addWordToDictionary: createRequestMethod('spellcheck:add-to-dictionary', 1),
     showReflectionContextMenu: (reflectionId) => showReflectionContextMenu({ reflectionId }),
-    onReflectionContextMenuAction: listenMethod('reflection:context-menu:action'),
-    minimize: requestMethodWithArgs('window:minimize', 0),
-    toggleMaximize: requestMethodWithArgs('window:toggle-maximize', 0),
-    requestQuit: requestMethodWithArgs('app:request-quit', 0),
+    onReflectionContextMenuAction: createListenMethod('reflection:context-menu:action'),
+    minimize: createRequestMethod('window:minimize', 0),
+    toggleMaximize: createRequestMethod('window:toggle-maximize', 0),
+    requestQuit: createRequestMethod('app:request-quit', 0),
     onSavePendingEdits: (save) => addSaveFunction(saveFunctions, save),
-    getWindowState: requestMethodWithArgs('window:get-state', 0),
-    onWindowStateChange: listenMethod('window:state'),
-    onOpenSettingsRequested: listenMethod('menu:open-settings'),
-    exportJournalMarkdownArchive: requestMethodWithArgs('shell:exportJournalMarkdownArchive', 0),
+    getWindowState: createRequestMethod('window:get-state', 0),
+    onWindowStateChange: createListenMethod('window:state'),
+    onOpenSettingsRequested: createListenMethod('menu:open-settings'),
+    exportJournalMarkdownArchive: createRequestMethod('shell:exportJournalMarkdownArchive', 0),
   }
 }
 
@@ -36,9 +39,9 @@ type SaveFunction = () => Promise<unknown>
  */
 function saveOnRequest(
   saveFunctions: Set<SaveFunction>,
-  { listenMethod, send }: Pick<TypedIpc, 'listenMethod' | 'send'>,
+  { createListenMethod, send }: Pick<TypedIpc, 'createListenMethod' | 'send'>,
 ) {
-  const onSaveRequested = listenMethod('app:save-pending-edits')
+  const onSaveRequested = createListenMethod('app:save-pending-edits')
   onSaveRequested(async (requestId) => {
     const results = await Promise.allSettled([...saveFunctions].map((save) => save()))
     const haveAllSucceeded = results.every((result) => result.status === 'fulfilled')

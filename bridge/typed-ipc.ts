@@ -28,7 +28,7 @@ export interface TypedIpc {
    * Returns a method that sends a request with its first `argumentCount` arguments and drops the others. This lets a
    * button call such a method directly as its `onClick`, without sending the click event along.
    */
-  requestMethodWithArgs<Channel extends RequestChannel>(
+  createRequestMethod<Channel extends RequestChannel>(
     channel: Channel,
     argumentCount: ArgumentCount<Request<Channel>>,
   ): Request<Channel>
@@ -36,35 +36,35 @@ export interface TypedIpc {
    * Returns an object with a request method for each channel that begins with `prefix`. The keys of `argumentCounts`
    * are the channel names without the prefix, and the values are the numbers of arguments to send.
    */
-  requestMethodsWithArgs<Prefix extends string>(
+  createRequestMethods<Prefix extends string>(
     prefix: Prefix,
     argumentCounts: ArgumentCounts<RequestsWithPrefix<Prefix>>,
   ): RequestsWithPrefix<Prefix>
   /** Returns a method that adds a listener for the notices of a channel. */
-  listenMethod<Channel extends NoticeChannel>(channel: Channel): Listen<Channel>
+  createListenMethod<Channel extends NoticeChannel>(channel: Channel): Listen<Channel>
   /** Sends a message that gets no response. */
   send<Channel extends MessageChannel>(channel: Channel, ...args: Parameters<Messages[Channel]>): void
 }
 
 export function createTypedIpc(ipc: PageIpc): TypedIpc {
-  const requestMethodWithArgs = (channel: string, argumentCount: number) => {
+  const createRequestMethod = (channel: string, argumentCount: number) => {
     return (...args: unknown[]) => ipc.request(channel, ...args.slice(0, argumentCount))
   }
 
-  const requestMethodsWithArgs = (prefix: string, argumentCounts: Record<string, number>) => {
+  const createRequestMethods = (prefix: string, argumentCounts: Record<string, number>) => {
     const methods: Record<string, unknown> = {}
     for (const [name, argumentCount] of Object.entries(argumentCounts)) {
-      methods[name] = requestMethodWithArgs(prefix + name, argumentCount)
+      methods[name] = createRequestMethod(prefix + name, argumentCount)
     }
     // The exact type depends on `prefix`. `never` can be assigned to any type.
     return methods as never
   }
 
-  const listenMethod = (channel: string) => {
+  const createListenMethod = (channel: string) => {
     return (listener: (...args: unknown[]) => void) => ipc.on(channel, listener)
   }
 
   const send = (channel: string, ...args: unknown[]) => ipc.send(channel, ...args)
 
-  return { requestMethodWithArgs, requestMethodsWithArgs, listenMethod, send } as TypedIpc
+  return { createRequestMethod, createRequestMethods, createListenMethod, send } as TypedIpc
 }

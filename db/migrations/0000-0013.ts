@@ -1,4 +1,8 @@
-import { createChangeLogTriggers, createEntryUpdateTriggers, dropChangeLogTriggers } from './change-log-triggers.ts'
+import {
+  createChangeLogTriggersSql,
+  createEntryUpdateTriggersSql,
+  dropChangeLogTriggersSql,
+} from './change-log-triggers.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
 /**
@@ -107,47 +111,47 @@ export const firstMigrations: Migration[] = [
   )`,
       'create index if not exists idx_change_logs_processed on change_logs (processed_at, id)',
       'create index if not exists idx_change_logs_table on change_logs (table_name, created_at)',
-      ...dropChangeLogTriggers('entries'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('entries'),
+      ...createChangeLogTriggersSql({
         table: 'entries',
         copied: { entry_id: 'id', entry_date: 'entry_date' },
         watched: ['content', 'is_finished', 'entry_date', 'deleted_at'],
       }),
-      ...dropChangeLogTriggers('entry_analysis'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('entry_analysis'),
+      ...createChangeLogTriggersSql({
         table: 'entry_analysis',
         copied: { entry_id: 'entry_id' },
         watched: ['entry_id', 'status', 'error', 'deleted_at'],
       }),
       // Only very old journals have the tables `logs` and `states`. Their triggers are removed, and not created again.
-      ...dropChangeLogTriggers('logs'),
-      ...dropChangeLogTriggers('moments'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('logs'),
+      ...dropChangeLogTriggersSql('moments'),
+      ...createChangeLogTriggersSql({
         table: 'moments',
         copied: { entry_id: 'entry_id', moment_id: 'id' },
         watched: ['entry_id', 'name', 'summary', 'description', 'type', 'importance', 'date', 'deleted_at'],
       }),
-      ...dropChangeLogTriggers('states'),
-      ...dropChangeLogTriggers('threads'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('states'),
+      ...dropChangeLogTriggersSql('threads'),
+      ...createChangeLogTriggersSql({
         table: 'threads',
         copied: { thread_id: 'id' },
         watched: ['name', 'type', 'summary', 'deleted_at'],
       }),
-      ...dropChangeLogTriggers('relations'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('relations'),
+      ...createChangeLogTriggersSql({
         table: 'relations',
         copied: { entry_id: 'entry_id', moment_id: 'moment_id', thread_id: 'thread_id' },
         watched: ['moment_id', 'thread_id', 'entry_id', 'deleted_at'],
       }),
-      ...dropChangeLogTriggers('pinned_items'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('pinned_items'),
+      ...createChangeLogTriggersSql({
         table: 'pinned_items',
         copied: { entry_date: 'entry_date', moment_id: 'moment_id', thread_id: 'thread_id' },
         watched: ['item_type', 'moment_id', 'thread_id', 'entry_date', 'position', 'deleted_at'],
       }),
-      ...dropChangeLogTriggers('settings'),
-      ...createChangeLogTriggers({
+      ...dropChangeLogTriggersSql('settings'),
+      ...createChangeLogTriggersSql({
         table: 'settings',
         copied: {},
         watched: ['first_day_of_week', 'spellchecker_languages', 'summary_period', 'top_threads_period', 'deleted_at'],
@@ -195,7 +199,7 @@ export const firstMigrations: Migration[] = [
       'drop trigger if exists trg_entries_change_logs_au',
       'drop trigger if exists trg_entries_change_logs_au_content',
       'drop trigger if exists trg_entries_change_logs_au_status',
-      ...createEntryUpdateTriggers(),
+      ...createEntryUpdateTriggersSql(),
     ],
   },
   {
@@ -262,7 +266,7 @@ export const firstMigrations: Migration[] = [
   {
     version: 13,
     tag: '0012_quotes_change_logs',
-    statements: createChangeLogTriggers({
+    statements: createChangeLogTriggersSql({
       table: 'quotes',
       copied: { moment_id: 'moment_id' },
       watched: ['moment_id', 'content', 'deleted_at'],

@@ -1,4 +1,4 @@
-import { createChangeLogUpdateTrigger } from './change-log-triggers.ts'
+import { createChangeLogUpdateTriggerSql } from './change-log-triggers.ts'
 import { createFullTextIndex } from './full-text.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
@@ -86,7 +86,7 @@ export const laterMigrations: Migration[] = [
       'drop trigger trg_settings_change_logs_au',
       'alter table settings drop column summary_period',
       'alter table settings drop column top_threads_period',
-      createChangeLogUpdateTrigger({
+      createChangeLogUpdateTriggerSql({
         table: 'settings',
         copied: {},
         watched: ['first_day_of_week', 'spellchecker_languages', 'deleted_at'],

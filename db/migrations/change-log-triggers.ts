@@ -32,23 +32,23 @@ function insertIntoChangeLog({ table, copied }: WatchedTable, row: 'new' | 'old'
 const anyColumnHasChanged = (columns: string[]) =>
   columns.map((column) => `old.${column} is not new.${column}`).join(' or ')
 
-export function createChangeLogUpdateTrigger(watch: WatchedTable) {
+export function createChangeLogUpdateTriggerSql(watch: WatchedTable) {
   return `create trigger trg_${watch.table}_change_logs_au after update on ${watch.table}
     when ${anyColumnHasChanged(watch.watched)}
     begin ${insertIntoChangeLog(watch, 'new', 'upsert')} end`
 }
 
-export function createChangeLogTriggers(watch: WatchedTable) {
+export function createChangeLogTriggersSql(watch: WatchedTable) {
   return [
     `create trigger trg_${watch.table}_change_logs_ai after insert on ${watch.table}
     begin ${insertIntoChangeLog(watch, 'new', 'upsert')} end`,
-    createChangeLogUpdateTrigger(watch),
+    createChangeLogUpdateTriggerSql(watch),
     `create trigger trg_${watch.table}_change_logs_ad after delete on ${watch.table}
     begin ${insertIntoChangeLog(watch, 'old', 'delete')} end`,
   ]
 }
 
-export function dropChangeLogTriggers(table: string) {
+export function dropChangeLogTriggersSql(table: string) {
   return ['ai', 'au', 'ad'].map((event) => `drop trigger if exists trg_${table}_change_logs_${event}`)
 }
 
@@ -56,7 +56,7 @@ export function dropChangeLogTriggers(table: string) {
  * Returns the triggers for updates of entries. They log each update only once: as a "status_change" if the day,
  * `is_finished` or `deleted_at` has changed, and as an "upsert" if only the content has.
  */
-export function createEntryUpdateTriggers() {
+export function createEntryUpdateTriggersSql() {
   const entries: WatchedTable = { table: 'entries', copied: { entry_id: 'id', entry_date: 'entry_date' }, watched: [] }
   const status = anyColumnHasChanged(['is_finished', 'entry_date', 'deleted_at'])
   return [

@@ -26,10 +26,10 @@ const log = createLogger('AppState')
 const stateChanged = createEvent<AppStateSnapshot>('state-changed')
 
 // These are replaced when the program starts, by the `set…` functions below.
-let userCacheGetter: () => CachedUser = () => null
-let onboardingUserGetter: () => string | null = () => null
-let databaseChecker = () => false
-let firstSyncChecker = () => true
+let getCachedUser: () => CachedUser = () => null
+let getOnboardingUserId: () => string | null = () => null
+let isDatabaseOpen = () => false
+let hasFinishedFirstSync = () => true
 
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let serviceStatusInitialized = false
@@ -75,22 +75,23 @@ let isPublishing = false
 function publishNewestSnapshot(): void {
   if (isPublishing) return
   isPublishing = true
-  let snapshot: AppStateSnapshot
+  let hasChangedAgain: boolean
   do {
-    snapshot = lastBroadcastState
+    const snapshot = lastBroadcastState
     stateChanged.emit(snapshot)
     notifyWindows('app-state:changed', snapshot)
-  } while (snapshot !== lastBroadcastState)
+    hasChangedAgain = lastBroadcastState !== snapshot
+  } while (hasChangedAgain)
   isPublishing = false
 }
 
 function readAppStateInputs(): AppStateInputs {
-  const onboardingUser = onboardingUserGetter()
+  const onboardingUser = getOnboardingUserId()
   return {
     // Ignore an onboarding that another user has left unfinished. It would hide this user's journal.
     onboardingInProgress: onboardingUser !== null && onboardingUser === getDeviceOwnerId(),
     hasKnownUser: loadUserCache() !== null,
-    journalOpen: isUnlocked() && databaseChecker(),
+    journalOpen: isUnlocked() && isDatabaseOpen(),
     hasValidSession,
     journalUpdate: readJournalUpdate().status,
     service: serviceStatus,
@@ -100,7 +101,7 @@ function readAppStateInputs(): AppStateInputs {
 
 /** Returns the id of the user whose journal is on this device or is being set up, or null if there is none. */
 function getDeviceOwnerId(): string | null {
-  return userCacheGetter()?.id ?? onboardingUserGetter()
+  return getCachedUser()?.id ?? getOnboardingUserId()
 }
 
 function readJournalUpdate(): JournalUpdate {
@@ -109,7 +110,7 @@ function readJournalUpdate(): JournalUpdate {
 }
 
 function buildStateData(appState: AppStateKind): AppStateSnapshot {
-  const user = userCacheGetter()
+  const user = getCachedUser()
   const journalUpdate = user ? readJournalUpdate() : getJournalUpdateState(null, false)
   return {
     journalUpdate,
@@ -188,23 +189,22 @@ export function setServiceStatus(status: ServiceStatus): void {
  */
 function resumeFirstJournalUpdate(): void {
   if (!readAppStateInputs().journalOpen) return
-  const isNewDevice = !firstSyncChecker()
-  if (isNewDevice) resumeJournalUpdate()
+  if (!hasFinishedFirstSync()) resumeJournalUpdate()
 }
 
 export function setOnboardingUserGetter(getter: () => string | null): void {
-  onboardingUserGetter = getter
+  getOnboardingUserId = getter
 }
 
 export function setUserCacheGetter(getter: () => CachedUser): void {
-  userCacheGetter = getter
+  getCachedUser = getter
 }
 
 export function setDatabaseChecker(checker: () => boolean): void {
-  databaseChecker = checker
+  isDatabaseOpen = checker
 }
 
 /** `checker` returns whether the open journal has ever been synced completely on this device. */
 export function setFirstSyncChecker(checker: () => boolean): void {
-  firstSyncChecker = checker
+  hasFinishedFirstSync = checker
 }

@@ -26,7 +26,7 @@ import { normalizeAndEncryptImage } from './normalizer.ts'
 export async function importImageAttachment(input: ImportImageAttachmentInput): Promise<ImportedImageAttachment> {
   const userId = requireActiveUserId()
   validateInput(input)
-  findPlaceholder(input.entryId, input.blockId)
+  requirePlaceholder(input.entryId, input.blockId)
 
   const originalName = normalizeOriginalName(input.originalName)
   const image = await normalizeAndEncryptImage({ source: input.bytes, originalName })
@@ -75,7 +75,7 @@ function insertImageInTransaction(
   { name, url }: { name: string; url: string },
 ): void {
   // Read the text again. It may have changed while the image was being prepared.
-  const { blocks, placeholder } = findPlaceholder(row.entry_id, blockId)
+  const { blocks, placeholder } = requirePlaceholder(row.entry_id, blockId)
   const now = nextWriteTime()
   insertRow('entry_attachments', row, now)
   placeholder.props = { ...placeholder.props, name, url, showPreview: true }
@@ -99,7 +99,7 @@ function validateInput({ declaredMimeType, bytes, entryId, blockId }: ImportImag
 }
 
 /** Returns the placeholder, and the blocks of the entry's current text, which contain it. */
-function findPlaceholder(entryId: string, blockId: string): { blocks: EntryBlock[]; placeholder: EntryBlock } {
+function requirePlaceholder(entryId: string, blockId: string): { blocks: EntryBlock[]; placeholder: EntryBlock } {
   const entry = getDatabase()
     .prepare<[string], Pick<EntryRow, 'content'>>(
       'select content from entries where id = ? and not is_finished and deleted_at is null',

@@ -39,7 +39,7 @@ export async function findMomentsTool(
   context?: JournalToolContext,
 ): Promise<object> {
   const startedAt = performance.now()
-  const search = readMomentSearch(findMomentsArguments.parse(rawArguments), context)
+  const search = createMomentSearch(findMomentsArguments.parse(rawArguments), context)
   const { threadId } = search
   const thread = threadId ? getThreadById(threadId) : null
   const isThreadMissing = threadId !== null && thread === null
@@ -47,7 +47,7 @@ export async function findMomentsTool(
 
   const found = isThreadMissing ? emptyMomentResult(search.retrieval) : await searchMoments(search, context)
   const { retrieval, moments, total } = found
-  const coverage = buildCoverage(search, found, context)
+  const coverage = describeResultPage(search, found, context)
   log.sensitive('find_moments returned', {
     ...coverage,
     retrieval,
@@ -61,7 +61,7 @@ export async function findMomentsTool(
     durationMs: performance.now() - startedAt,
   })
   if (isThreadMissing) return { found: false, thread_id: threadId, retrieval, coverage, moments: [] }
-  return { retrieval, coverage, moments: formatMomentsForModel(moments, sources) }
+  return { retrieval, coverage, moments: registerAndFormatMoments(moments, sources) }
 }
 
 interface MomentSearch {
@@ -78,7 +78,7 @@ interface MomentSearch {
   offset: number
 }
 
-function readMomentSearch(args: FindMomentsArguments, context?: JournalToolContext): MomentSearch {
+function createMomentSearch(args: FindMomentsArguments, context?: JournalToolContext): MomentSearch {
   if (isCurator(context)) checkCuratorLimits(args)
   const query = args.query?.trim() || null
   const mode = args.mode ?? 'focused'
@@ -96,7 +96,7 @@ function readMomentSearch(args: FindMomentsArguments, context?: JournalToolConte
     limit: args.limit ?? defaultLimit,
     offset: 0,
   }
-  if (args.cursor) search.offset = decodeMomentCursor(args.cursor, toCursorRequest(search))
+  if (args.cursor) search.offset = decodeMomentCursor(args.cursor, toSearchWithoutPaging(search))
   return search
 }
 
@@ -112,7 +112,15 @@ function checkCuratorLimits({ mode, cursor, limit = 0 }: FindMomentsArguments): 
 }
 
 /** Returns the part of a search that must stay the same from page to page. */
-function toCursorRequest({ query, from, to, threadId, retrieval, order, mode }: MomentSearch): MomentSearchRequest {
+function toSearchWithoutPaging({
+  query,
+  from,
+  to,
+  threadId,
+  retrieval,
+  order,
+  mode,
+}: MomentSearch): MomentSearchRequest {
   return { query, from, to, threadId, retrieval, order: query ? 'relevance' : order, mode }
 }
 
@@ -182,7 +190,7 @@ function emptyMomentResult(retrieval: Retrieval | null): FoundMoments {
 }
 
 /** Describes which part of all results the model receives, and how it can request the next page. */
-function buildCoverage(search: MomentSearch, found: FoundMoments, context?: JournalToolContext) {
+function describeResultPage(search: MomentSearch, found: FoundMoments, context?: JournalToolContext) {
   const { moments, total, counts, availableFrom, availableTo } = found
   const nextOffset = search.offset + moments.length
   const hasMore = nextOffset < total
@@ -191,14 +199,14 @@ function buildCoverage(search: MomentSearch, found: FoundMoments, context?: Jour
     returned_count: moments.length,
     ...counts,
     has_more: hasMore,
-    ...(canRequestMore && { next_cursor: encodeMomentCursor(toCursorRequest(search), nextOffset) }),
+    ...(canRequestMore && { next_cursor: encodeMomentCursor(toSearchWithoutPaging(search), nextOffset) }),
     available_from: availableFrom,
     available_to: availableTo,
   }
 }
 
 /** Returns the moments as the model sees them. They are registered as sources, so that the model can cite them. */
-function formatMomentsForModel(moments: FoundMoment[], sources: CitationRegistry): object[] {
+function registerAndFormatMoments(moments: FoundMoment[], sources: CitationRegistry): object[] {
   const threadsByMoment = getRelatedThreadsByMoment(moments.map(({ id }) => id))
   return moments.map((moment) => {
     const { id, name, date } = moment
@@ -229,7 +237,7 @@ export function findThreadsTool(
     candidateCount: threads.length,
     durationMs: performance.now() - startedAt,
   })
-  return { threads: threads.map((thread) => formatThreadForModel(thread, sources)) }
+  return { threads: threads.map((thread) => registerAndFormatThread(thread, sources)) }
 }
 
 function getCuratorThreadLimit(requestedLimit: number | undefined): number {
@@ -240,7 +248,10 @@ function getCuratorThreadLimit(requestedLimit: number | undefined): number {
 }
 
 /** Returns the thread as the model sees it. It is registered as a source, so that the model can cite it. */
-function formatThreadForModel(thread: CitableThread & Pick<ThreadRow, 'summary'>, sources: CitationRegistry): object {
+function registerAndFormatThread(
+  thread: CitableThread & Pick<ThreadRow, 'summary'>,
+  sources: CitationRegistry,
+): object {
   const { id, name, type } = thread
   const citation = sources.registerThread(thread)
   const summary = truncate(thread.summary, MAX_PREVIEW_CHARS) || null

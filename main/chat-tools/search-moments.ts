@@ -54,8 +54,8 @@ export async function searchMomentsByQuery(
   context?: JournalToolContext,
 ): Promise<MomentSearchPage> {
   // Ask the AI service before reading the database. Otherwise the journal could change between the steps below.
-  const canSearchByMeaning = context !== undefined && requested !== 'fts'
-  const queryVector = canSearchByMeaning
+  const canUseSemanticSearch = context !== undefined && requested !== 'fts'
+  const queryVector = canUseSemanticSearch
     ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
     : null
   // A pause right after a network response ends before other events are handled. This extra pause makes sure that the
@@ -64,23 +64,23 @@ export async function searchMomentsByQuery(
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getMomentsInScope(scope)
   await yieldToEventLoop()
-  const byMeaning = queryVector
+  const semanticRanking = queryVector
     ? await trySearchMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments), context)
     : null
   await yieldToEventLoop()
-  const byKeywords =
+  const ftsRanking =
     requested !== 'semantic' ? await trySearchMethod('fts', () => rankMomentsByFts(query, moments), context) : null
   await yieldToEventLoop()
 
-  const { retrieval, ranking } = combineRankings(byMeaning, byKeywords)
+  const { retrieval, ranking } = combineRankings(semanticRanking, ftsRanking)
   const pageRowIds = Array.from(ranking.slice(offset, offset + limit), (place) => moments.rowIds[place] as number)
   return {
     retrieval,
     moments: getMomentsByRowIds(pageRowIds),
     candidateCount: ranking.length,
     scopeCount: totalCount,
-    embeddingSearchableCount: byMeaning?.length ?? 0,
-    lexicalMatchCount: byKeywords?.length ?? 0,
+    embeddingSearchableCount: semanticRanking?.length ?? 0,
+    lexicalMatchCount: ftsRanking?.length ?? 0,
     availableFrom,
     availableTo,
   }
@@ -115,11 +115,13 @@ async function embedQuery(query: string, context: JournalToolContext): Promise<n
 
 /** A ranking is null if its search method has failed or wasn't requested. Throws an error if both are null. */
 function combineRankings(
-  byMeaning: MomentRanking | null,
-  byKeywords: MomentRanking | null,
+  semanticRanking: MomentRanking | null,
+  ftsRanking: MomentRanking | null,
 ): { retrieval: Retrieval; ranking: MomentRanking } {
-  if (byMeaning && byKeywords) return { retrieval: 'hybrid', ranking: fuseMomentRankings(byMeaning, byKeywords) }
-  if (byKeywords) return { retrieval: 'fts', ranking: byKeywords }
-  if (byMeaning) return { retrieval: 'semantic', ranking: byMeaning }
+  if (semanticRanking && ftsRanking) {
+    return { retrieval: 'hybrid', ranking: fuseMomentRankings(semanticRanking, ftsRanking) }
+  }
+  if (ftsRanking) return { retrieval: 'fts', ranking: ftsRanking }
+  if (semanticRanking) return { retrieval: 'semantic', ranking: semanticRanking }
   throw new Error('Moment search is temporarily unavailable')
 }

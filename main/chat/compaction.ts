@@ -47,8 +47,8 @@ export interface HistoryRequest {
    */
   selectedContext?: { messageId: string; text: string }
   signal: AbortSignal
-  onCompactionStart?: () => void
-  onCompactionDone?: () => void
+  onSummaryStart?: () => void
+  onSummaryDone?: () => void
 }
 
 /**
@@ -61,76 +61,77 @@ export async function summarizeIfNeeded(
   /** The tool calls and results of the current reply, which count towards the size of the request. */
   activeExchange: ChatMessage[] = [],
 ): Promise<{ messages: ChatMessage[]; didCompact: boolean }> {
-  const budget = getReflectInputBudget(request.model)
-  const systemMessages: ChatMessage[] = request.systemPrompt ? [{ role: 'system', content: request.systemPrompt }] : []
-  const buildWholeRequest = (messages: ChatMessage[]) => ({
-    messages: [...systemMessages, ...messages, ...activeExchange],
-    tools,
-  })
-  const countWholeRequest: CountWholeRequest = (messages) => countRequestTokens(buildWholeRequest(messages), budget)
-
   const conversation = readConversation(request)
   const messages = withSummary(conversation.summary, toModelMessages(conversation.history))
+
+  const budget = getReflectInputBudget(request.model)
+  const systemMessages: ChatMessage[] = request.systemPrompt ? [{ role: 'system', content: request.systemPrompt }] : []
+  const buildWholeRequest = (history: ChatMessage[]) => ({
+    messages: [...systemMessages, ...history, ...activeExchange],
+    tools,
+  })
   if (await fitsTokenLimit(buildWholeRequest(messages), budget)) return { messages, didCompact: false }
 
-  const plan = await planCompaction(conversation, countWholeRequest, budget)
-  request.onCompactionStart?.()
+  const countWholeRequest: CountWholeRequest = (history) => countRequestTokens(buildWholeRequest(history), budget)
+  const plan = await planSummary(conversation, countWholeRequest, budget)
+  request.onSummaryStart?.()
   try {
-    return { messages: await compactConversation(request, plan, countWholeRequest, budget), didCompact: true }
+    return { messages: await summarizeConversation(request, plan, countWholeRequest, budget), didCompact: true }
   } finally {
-    request.onCompactionDone?.()
+    request.onSummaryDone?.()
   }
 }
 
 /** Returns the number of tokens that the whole request has with these messages of the conversation. */
 type CountWholeRequest = (messages: ChatMessage[]) => Promise<number>
 
-interface CompactionPlan {
+interface SummaryPlan {
   earlierSummary: string
-  exchangesToSummarize: PreparedMessage[][]
-  messagesToKeep: PreparedMessage[]
+  exchangesToSummarize: PlainTextMessage[][]
+  messagesToKeep: PlainTextMessage[]
 }
 
 /** Chooses the exchanges that the summary will replace. The current exchange always stays unchanged. */
-async function planCompaction(
-  { summary, lastSummarized, history }: Conversation,
+async function planSummary(
+  conversation: Conversation,
   countWholeRequest: CountWholeRequest,
   budget: number,
-): Promise<CompactionPlan> {
-  // The summary can end with a user message whose answer came later. The answer could not be understood without this
-  // message, so the exchange begins with it again.
-  const isAnswerSeparated = lastSummarized?.role === 'user' && history[0]?.role === 'assistant'
-  const exchanges = splitIntoExchanges(isAnswerSeparated ? [lastSummarized, ...history] : history)
-  const currentExchange = exchanges.pop() ?? []
+): Promise<SummaryPlan> {
+  const exchanges = getUnsummarizedExchanges(conversation)
+  const currentExchange = exchanges.at(-1) ?? []
+  const earlierExchanges = exchanges.slice(0, -1)
 
   const currentTokens = await countWholeRequest(toModelMessages(currentExchange))
   const availableTokens = budget - currentTokens - SUMMARY_MAX_OUTPUT_TOKENS
-  if (availableTokens < 0 || exchanges.length === 0) {
-    throw compactionError('because the current message, instructions, or journal evidence cannot fit')
+  if (availableTokens < 0 || earlierExchanges.length === 0) {
+    throw chatTooLargeError('because the current message, instructions, or journal evidence cannot fit')
   }
-  const exchangesToSummarize = await selectExchangesToSummarize(exchanges, availableTokens)
+  const exchangesToSummarize = await selectExchangesToSummarize(earlierExchanges, availableTokens)
   const exchangesToKeep = exchanges.slice(exchangesToSummarize.length)
-  return {
-    earlierSummary: summary,
-    exchangesToSummarize,
-    messagesToKeep: [...exchangesToKeep, currentExchange].flat(),
-  }
+  return { earlierSummary: conversation.summary, exchangesToSummarize, messagesToKeep: exchangesToKeep.flat() }
+}
+
+function getUnsummarizedExchanges({ lastSummarized, history }: Conversation): PlainTextMessage[][] {
+  // The summary can end with a user message whose answer came later. The answer could not be understood without this
+  // message, so the exchange begins with it again.
+  const isAnswerSeparated = lastSummarized?.role === 'user' && history[0]?.role === 'assistant'
+  return splitIntoExchanges(isAnswerSeparated ? [lastSummarized, ...history] : history)
 }
 
 /** Writes and stores the new summary. Returns the shortened conversation. */
-async function compactConversation(
+async function summarizeConversation(
   request: HistoryRequest,
-  { earlierSummary, exchangesToSummarize, messagesToKeep }: CompactionPlan,
+  { earlierSummary, exchangesToSummarize, messagesToKeep }: SummaryPlan,
   countWholeRequest: CountWholeRequest,
   budget: number,
 ): Promise<ChatMessage[]> {
   const summary = await summarizeExchanges(earlierSummary, exchangesToSummarize, request)
   const messages = withSummary(summary, toModelMessages(messagesToKeep))
   const requestTokens = await countWholeRequest(messages)
-  if (requestTokens > budget) throw compactionError('because its remaining verbatim context exceeds the input budget')
+  if (requestTokens > budget) throw chatTooLargeError('because its remaining verbatim context exceeds the input budget')
 
   request.signal.throwIfAborted()
-  const lastSummarized = exchangesToSummarize.at(-1)?.at(-1) as PreparedMessage
+  const lastSummarized = exchangesToSummarize.at(-1)?.at(-1) as PlainTextMessage
   setChatSummary(request.chatId, summary, lastSummarized.id)
   log.info('Compacted chat context', {
     chatId: request.chatId,
@@ -141,13 +142,13 @@ async function compactConversation(
   return messages
 }
 
-const compactionError = (reason: string) =>
+const chatTooLargeError = (reason: string) =>
   new ReflectionContextLimitError(
     `This chat is too large to compact safely ${reason}. Rewind the oversized turn or start a new chat.`,
   )
 
 /** A stored message in the form that models read: without citation markers and links to the journal. */
-interface PreparedMessage {
+interface PlainTextMessage {
   id: string
   role: ChatMessageRecord['role']
   text: string
@@ -161,9 +162,9 @@ interface Conversation {
   /** Empty if nothing has been summarised yet. */
   summary: string
   /** The last message that the summary covers. */
-  lastSummarized?: PreparedMessage
+  lastSummarized?: PlainTextMessage
   /** The messages after `lastSummarized`, or all messages if there is no summary. */
-  history: PreparedMessage[]
+  history: PlainTextMessage[]
 }
 
 /**
@@ -172,7 +173,7 @@ interface Conversation {
  */
 function readConversation({ chatId, selectedContext }: HistoryRequest): Conversation {
   const messages = getMessagesByChatId(chatId).flatMap(convertTriggerMessage)
-  const prepare = (message: ChatMessageRecord) => prepareMessage(message, selectedContext)
+  const prepare = (message: ChatMessageRecord) => toPlainTextMessage(message, selectedContext)
 
   const { summary, summary_up_to_message_id: lastSummarizedId } = getChatSummary(chatId) ?? {}
   const lastIndex = messages.findIndex(({ id }) => id === lastSummarizedId)
@@ -195,10 +196,10 @@ function convertTriggerMessage(message: ChatMessageRecord): ChatMessageRecord[] 
   return content?.trim() ? [{ ...message, content }] : []
 }
 
-function prepareMessage(
+function toPlainTextMessage(
   { id, role, content }: ChatMessageRecord,
   selectedContext: HistoryRequest['selectedContext'],
-): PreparedMessage {
+): PlainTextMessage {
   const text = citationContentToPlainText(content)
   if (role === 'assistant') return { id, role, text }
   return {
@@ -209,14 +210,14 @@ function prepareMessage(
   }
 }
 
-const toModelMessages = (messages: PreparedMessage[]): ChatMessage[] =>
+const toModelMessages = (messages: PlainTextMessage[]): ChatMessage[] =>
   messages.map(({ role, text, selectedContext }) => ({ role, content: selectedContext ?? text }))
 
 /**
  * Splits the conversation before each message of the user. Only the first exchange can begin with a message of the AI.
  */
-function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
-  const exchanges: PreparedMessage[][] = []
+function splitIntoExchanges(messages: PlainTextMessage[]): PlainTextMessage[][] {
+  const exchanges: PlainTextMessage[][] = []
   for (const message of messages) {
     const currentExchange = exchanges.at(-1)
     if (!currentExchange || message.role === 'user') exchanges.push([message])
@@ -225,33 +226,38 @@ function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
   return exchanges
 }
 
-/**
- * Returns the oldest exchanges, which will be replaced by the summary.
- *
- * - The newest exchange is kept whenever it fits into `availableTokens`.
- * - Earlier exchanges are only kept while all kept exchanges together stay within a smaller limit.
- * - The oldest exchange is always summarised. Otherwise the request would not get shorter.
- */
+/** Returns the oldest exchanges, which will be replaced by the summary. */
 async function selectExchangesToSummarize(
-  exchanges: PreparedMessage[][],
+  exchanges: PlainTextMessage[][],
   availableTokens: number,
-): Promise<PreparedMessage[][]> {
-  const reducedLimit = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
+): Promise<PlainTextMessage[][]> {
+  // The oldest exchange is always summarised. Otherwise the request would not get shorter.
+  const exchangesThatMayStay = exchanges.slice(1)
+  const keptCount = await countExchangesToKeep(exchangesThatMayStay, availableTokens)
+  return exchanges.slice(0, exchanges.length - keptCount)
+}
+
+/**
+ * Returns how many of the newest exchanges stay unchanged. The newest one stays whenever it fits into
+ * `availableTokens`. Earlier ones only stay while all of them together fit into a smaller limit.
+ */
+async function countExchangesToKeep(exchanges: PlainTextMessage[][], availableTokens: number): Promise<number> {
+  const limitForSeveral = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
   let keptCount = 0
   let keptTokens = 0
-  for (const exchange of exchanges.slice(1).reverse()) {
+  for (const exchange of exchanges.toReversed()) {
     keptTokens += await countRequestTokens({ messages: toModelMessages(exchange) }, availableTokens)
-    const limit = keptCount === 0 ? availableTokens : reducedLimit
+    const limit = keptCount === 0 ? availableTokens : limitForSeveral
     if (keptTokens > limit) break
     keptCount += 1
   }
-  return exchanges.slice(0, exchanges.length - keptCount)
+  return keptCount
 }
 
 /** Returns a new summary that covers the earlier summary and these exchanges. */
 async function summarizeExchanges(
   earlierSummary: string,
-  exchanges: PreparedMessage[][],
+  exchanges: PlainTextMessage[][],
   request: HistoryRequest,
 ): Promise<string> {
   let summary = earlierSummary
@@ -270,15 +276,29 @@ async function summarizeExchanges(
   return summary
 }
 
-const messageHeading = ({ role }: PreparedMessage) => `### ${role}\n`
-const serializeMessages = (messages: PreparedMessage[]) =>
+const messageHeading = ({ role }: PlainTextMessage) => `### ${role}\n`
+const serializeMessages = (messages: PlainTextMessage[]) =>
   messages.map((message) => messageHeading(message) + message.text.trim()).join('\n\n')
 
 /**
  * Returns as many of the oldest exchanges as fit into one request for a summary. Returns none if even the first one is
  * too long.
  */
-async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]): Promise<PreparedMessage[][]> {
+async function selectTurnsToFold(summary: string, exchanges: PlainTextMessage[][]): Promise<PlainTextMessage[][]> {
+  const fitsIntoRequest = async (selected: PlainTextMessage[][]) =>
+    (await countSummaryRequestTokens(summary, serializeMessages(selected.flat()))) <= SUMMARY_INPUT_TOKEN_LIMIT
+
+  const estimatedCount = await estimateFittingExchangeCount(summary, exchanges)
+  let selected = exchanges.slice(0, estimatedCount)
+  while (selected.length > 0 && !(await fitsIntoRequest(selected))) selected = selected.slice(0, -1)
+  return selected
+}
+
+/**
+ * Returns about how many of the oldest exchanges fit into one request for a summary. The number can be too high,
+ * because the request is sent as JSON, which escapes some characters.
+ */
+async function estimateFittingExchangeCount(summary: string, exchanges: PlainTextMessage[][]): Promise<number> {
   let estimatedTokens = await countSummaryRequestTokens(summary, '')
   let count = 0
   for (const exchange of exchanges) {
@@ -286,12 +306,7 @@ async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]
     if (estimatedTokens > SUMMARY_INPUT_TOKEN_LIMIT) break
     count += 1
   }
-
-  // The estimate can be too low, because the request is sent as JSON, which escapes some characters.
-  const fitsIntoRequest = async (selected: PreparedMessage[][]) =>
-    (await countSummaryRequestTokens(summary, serializeMessages(selected.flat()))) <= SUMMARY_INPUT_TOKEN_LIMIT
-  while (count > 0 && !(await fitsIntoRequest(exchanges.slice(0, count)))) count -= 1
-  return exchanges.slice(0, count)
+  return count
 }
 
 const countSummaryRequestTokens = (summary: string, transcript: string) =>
@@ -300,7 +315,7 @@ const countSummaryRequestTokens = (summary: string, transcript: string) =>
 /** Summarises a message that is too long for a single request, one piece after another. */
 async function summarizeInPieces(
   earlierSummary: string,
-  message: PreparedMessage,
+  message: PlainTextMessage,
   request: HistoryRequest,
 ): Promise<string> {
   const heading = messageHeading(message)
@@ -309,7 +324,7 @@ async function summarizeInPieces(
   do {
     const length = await fittingSummaryLength(summary, heading, remainingText)
     const piece = cutText(remainingText, length)
-    if (remainingText && !piece) throw compactionError('because the summary input cannot fit')
+    if (remainingText && !piece) throw chatTooLargeError('because the summary input cannot fit')
     summary = await summarizeTranscript(request, summary, heading + piece)
     remainingText = remainingText.slice(piece.length)
   } while (remainingText)

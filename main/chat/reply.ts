@@ -57,8 +57,8 @@ export interface ProgressCallbacks {
   onCallDone(call: { id: string; index: number; kind: 'answer' | 'activity'; content: string }): void
   onToolCallStart(call: { index: number; id: string; name: string }): void
   onToolCallDone(call: { id: string; name: string }): void
-  onCompactionStart(): void
-  onCompactionDone(): void
+  onSummaryStart(): void
+  onSummaryDone(): void
 }
 
 export interface Reply {
@@ -70,21 +70,21 @@ export interface Reply {
 export async function runChatTurn(request: ReplyRequest, callbacks: ProgressCallbacks): Promise<Reply> {
   const { enableTools, signal } = request
   const registry = new CitationRegistry()
-  const conversation = await prepareConversation(request, callbacks, registry)
+  const historyRequest = await prepareHistoryRequest(request, callbacks, registry)
   const journalTools = enableTools ? [...JOURNAL_TOOLS] : []
-  let context: ModelContext = { ...(await summarizeIfNeeded(conversation, journalTools)), exchange: [] }
+  const history = await summarizeIfNeeded(historyRequest, journalTools)
+  let input: ModelInput = { ...history, toolMessages: [], finalMessages: [], tools: journalTools }
 
   for (let index = 0; ; index++) {
     signal.throwIfAborted()
     const isLastCall = index === MAX_TOOL_ROUNDS
-    const tools = isLastCall ? [] : journalTools
-    const finalMessages = isLastCall ? [FINISH_MESSAGE] : []
-    if (index > 0) context = await fitIntoBudget(conversation, context, finalMessages, tools)
+    if (isLastCall) input = { ...input, finalMessages: [FINISH_MESSAGE], tools: [] }
+    if (index > 0) input = await fitIntoBudget(historyRequest, input)
 
     const call = { id: `llm-call-${index}`, index }
     callbacks.onCallStart(call)
-    const messages = buildMessages(conversation, context, finalMessages)
-    const response = await callModel({ ...request, messages, tools }, registry, callbacks)
+    const messages = buildMessages(historyRequest, input)
+    const response = await callModel({ ...request, messages, tools: input.tools }, registry, callbacks)
     const { content, finishReason, toolCalls } = response
     if (toolCalls.length === 0) {
       callbacks.onCallDone({ ...call, kind: 'answer', content })
@@ -95,12 +95,12 @@ export async function runChatTurn(request: ReplyRequest, callbacks: ProgressCall
     callbacks.onCallDone({ ...call, kind: 'activity', content })
     const toolCallMessage = toAssistantMessage(response, request)
     const toolResults = await runTools(toolCalls, registry, request, callbacks)
-    context.exchange.push(toolCallMessage, ...toolResults)
+    input.toolMessages.push(toolCallMessage, ...toolResults)
   }
 }
 
 /** Builds the system prompt, and reads the journal records that the user has linked. */
-async function prepareConversation(
+async function prepareHistoryRequest(
   request: ReplyRequest,
   callbacks: ProgressCallbacks,
   registry: CitationRegistry,
@@ -129,45 +129,42 @@ const FINISH_MESSAGE: ChatMessage = {
     'incomplete, say what you were able to cover.',
 }
 
-/** The conversation as it is sent to the model, without the system prompt. */
-interface ModelContext {
+/** What is sent to the model, without the system prompt. */
+interface ModelInput {
   /** The stored messages. If the conversation is long, a summary replaces the oldest of them. */
   messages: ChatMessage[]
   /** Whether a summary was written during this reply. */
   didCompact: boolean
   /** The tool calls of this reply, with their results. */
-  exchange: ChatMessage[]
+  toolMessages: ChatMessage[]
+  /** Tells the model to finish its reply. Empty except in the last request. */
+  finalMessages: ChatMessage[]
+  tools: ChatTool[]
 }
 
 function buildMessages(
   { systemPrompt }: HistoryRequest,
-  { messages, exchange }: ModelContext,
-  finalMessages: ChatMessage[],
+  { messages, toolMessages, finalMessages }: ModelInput,
 ): ChatMessage[] {
-  return [{ role: 'system', content: systemPrompt }, ...messages, ...exchange, ...finalMessages]
+  return [{ role: 'system', content: systemPrompt }, ...messages, ...toolMessages, ...finalMessages]
 }
 
 /**
  * Shortens the request if tool results have made it too large for the model. First removes older reasoning and tool
  * results, which the model has already used, and then summarises older messages.
  */
-async function fitIntoBudget(
-  conversation: HistoryRequest,
-  context: ModelContext,
-  finalMessages: ChatMessage[],
-  tools: ChatTool[],
-): Promise<ModelContext> {
-  const budget = getReflectInputBudget(conversation.model)
-  const isSmallEnough = (candidate: ModelContext) =>
-    fitsTokenLimit({ messages: buildMessages(conversation, candidate, finalMessages), tools }, budget)
-  if (await isSmallEnough(context)) return context
+async function fitIntoBudget(historyRequest: HistoryRequest, input: ModelInput): Promise<ModelInput> {
+  const budget = getReflectInputBudget(historyRequest.model)
+  const isSmallEnough = (candidate: ModelInput) =>
+    fitsTokenLimit({ messages: buildMessages(historyRequest, candidate), tools: candidate.tools }, budget)
+  if (await isSmallEnough(input)) return input
 
-  const withoutOldResults = { ...context, exchange: clearAnsweredResults(context.exchange) }
+  const withoutOldResults = { ...input, toolMessages: clearAnsweredResults(input.toolMessages) }
   if (await isSmallEnough(withoutOldResults)) return withoutOldResults
 
-  if (!context.didCompact) {
-    const newMessages = [...withoutOldResults.exchange, ...finalMessages]
-    const history = await summarizeIfNeeded(conversation, tools, newMessages)
+  if (!input.didCompact) {
+    const newMessages = [...withoutOldResults.toolMessages, ...input.finalMessages]
+    const history = await summarizeIfNeeded(historyRequest, input.tools, newMessages)
     const summarized = { ...withoutOldResults, ...history }
     if (await isSmallEnough(summarized)) return summarized
   }
@@ -180,9 +177,9 @@ async function fitIntoBudget(
  * Removes the reasoning and the tool results of earlier calls. Those of the latest call are kept, because the model
  * hasn't seen its results yet.
  */
-function clearAnsweredResults(exchange: ChatMessage[]): ChatMessage[] {
-  const latestCall = exchange.findLastIndex(({ role }) => role === 'assistant')
-  return exchange.map((message, index) => (index < latestCall ? removeReasoningAndResult(message) : message))
+function clearAnsweredResults(toolMessages: ChatMessage[]): ChatMessage[] {
+  const latestCall = toolMessages.findLastIndex(({ role }) => role === 'assistant')
+  return toolMessages.map((message, index) => (index < latestCall ? removeReasoningAndResult(message) : message))
 }
 
 function removeReasoningAndResult(message: ChatMessage): ChatMessage {
@@ -206,10 +203,9 @@ async function callModel(
     ...modelRequest,
     callbacks: {
       onContentDelta(newText) {
-        // A citation marker can arrive in several parts, so the end of the earlier text is checked again.
-        const completesMarker = MARKER_END.test(text.slice(-MAX_MARKER_END_LENGTH) + newText)
+        const mayCiteNewSource = completesCitationMarker(text, newText)
         text += newText
-        if (completesMarker) citations = registry.finalize(text)
+        if (mayCiteNewSource) citations = registry.finalize(text)
         callbacks.onTextDelta(newText, citations)
       },
       onToolCallStart: callbacks.onToolCallStart,
@@ -220,6 +216,11 @@ async function callModel(
 /** The end of a citation: `](citation:S3)`, or `]]` in the older form. */
 const MARKER_END = /\]\]|\]\(citation:S\d+\)/
 const MAX_MARKER_END_LENGTH = 40
+
+function completesCitationMarker(earlierText: string, newText: string): boolean {
+  // A citation marker can arrive in several parts, so the end of the earlier text is checked again.
+  return MARKER_END.test(earlierText.slice(-MAX_MARKER_END_LENGTH) + newText)
+}
 
 /**
  * Returns the model's tool calls as a message for the next request. Some AI services reject tool calls whose arguments
@@ -282,11 +283,13 @@ async function runTools(
  * was given are kept.
  */
 function cleanUpCitations(answer: string, registry: CitationRegistry, request: ReplyRequest) {
+  const withoutRepeatedLinks = keepFirstCitationLinkPerKey(answer)
+  const withThreadLinks = registry.ensureFirstThreadNameLinks(withoutRepeatedLinks)
+  const citations = registry.finalize(withThreadLinks)
+  const content = stripUnresolvedCitationMarkers(withThreadLinks, citations)
+
   const sources = registry.snapshot()
   logCitationMistakes(answer, sources, request)
-  const linkedAnswer = registry.ensureFirstThreadNameLinks(keepFirstCitationLinkPerKey(answer))
-  const citations = registry.finalize(linkedAnswer)
-  const content = stripUnresolvedCitationMarkers(linkedAnswer, citations)
   if (content.trim()) logMissingMomentCitations(citations, sources, request)
   return { content, citations }
 }

@@ -41,22 +41,31 @@ export async function resolveReflectionContext(
   registry: CitationRegistry,
   reflectionId: string,
 ): Promise<string | null> {
-  const numbers = new Map<string, number>() // by the address of the link
+  const numbersByHref = new Map<string, number>()
   const sources: object[] = []
   for (const { href, source } of getReflectionContextLinks(markdown)) {
-    if (numbers.has(href)) continue
-    if (numbers.size === MAX_REFLECTION_CONTEXT_SOURCES) {
+    if (numbersByHref.has(href)) continue
+    if (numbersByHref.size === MAX_REFLECTION_CONTEXT_SOURCES) {
       throw new Error(`A message can include up to ${MAX_REFLECTION_CONTEXT_SOURCES} sources.`)
     }
-    const number = numbers.size + 1
-    const record = isLinkToReflection(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
-    if (!record) throw new Error('A selected source is unavailable. Rewind the message to remove or replace it.')
-    numbers.set(href, number)
+    const number = numbersByHref.size + 1
+    numbersByHref.set(href, number)
+    const record = await readSourceOrThrow(source, registry, reflectionId)
     sources.push({ number, ...source, ...record })
   }
   if (sources.length === 0) return null
-  const message = stripReflectionContextLinks(markdown, numbers)
+  const message = stripReflectionContextLinks(markdown, numbersByHref)
   return `${message}\n\nSelected journal context (JSON):\n${JSON.stringify(sources)}`
+}
+
+async function readSourceOrThrow(
+  source: ReflectionContextLink,
+  registry: CitationRegistry,
+  reflectionId: string,
+): Promise<ReflectionContextSource> {
+  const record = isLinkToReflection(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
+  if (!record) throw new Error('A selected source is unavailable. Rewind the message to remove or replace it.')
+  return record
 }
 
 export const isLinkToReflection = (source: ReflectionContextLink, reflectionId: string | undefined) =>
@@ -116,15 +125,13 @@ function readReflectionExcerpt(chatId: string, messageId: string): ReflectionCon
   const chat = getChatById(chatId)
   if (!chat || !CHAT_KINDS.includes(chat.kind)) return null
   const messages = getMessagesByChatId(chatId)
-  const linkedIndex = messages.findIndex(({ id }) => id === messageId)
-  const linkedMessage = messages[linkedIndex]
+  const linkedMessage = messages.find(({ id }) => id === messageId)
   if (!linkedMessage) return null
 
-  const question = messages.slice(0, linkedIndex + 1).findLast(({ role }) => role === 'user')
-  const answer = linkedMessage.role === 'assistant' ? linkedMessage : messages[linkedIndex + 1]
+  const { question, answer } = findQuestionAndAnswer(messages, linkedMessage)
   const parts = [
     { speaker: 'You', text: messageToPlainText(question) },
-    { speaker: 'Orvale', text: answer?.role === 'assistant' ? messageToPlainText(answer) : '' },
+    { speaker: 'Orvale', text: messageToPlainText(answer) },
   ].filter(({ text }) => text !== '')
   if (parts.length === 0) return null
   return {
@@ -133,6 +140,14 @@ function readReflectionExcerpt(chatId: string, messageId: string): ReflectionCon
     date: linkedMessage.updated_at,
     truncated: parts.some(({ text }) => text.length > REFLECTION_EXCERPT_CHARS),
   }
+}
+
+function findQuestionAndAnswer(messages: ChatMessageRecord[], linkedMessage: ChatMessageRecord) {
+  const linkedIndex = messages.indexOf(linkedMessage)
+  const question = messages.slice(0, linkedIndex + 1).findLast(({ role }) => role === 'user')
+  const possibleAnswer = linkedMessage.role === 'assistant' ? linkedMessage : messages[linkedIndex + 1]
+  const answer = possibleAnswer?.role === 'assistant' ? possibleAnswer : undefined
+  return { question, answer }
 }
 
 function messageToPlainText(message: ChatMessageRecord | undefined): string {

@@ -31,12 +31,12 @@ export function createProgressCallbacks(
       updateState({ activity: [...getState().activity, { id, type: 'commentary', content: '' }] })
     },
     onTextDelta(newText, citations) {
-      const state = getState()
-      const isOnlyText = state.status === 'streaming' && state.citations === citations
-      const activity = updateLatestItem(state.activity, currentCallId, (item) =>
-        item.type === 'commentary' ? { ...item, content: item.content + newText } : item,
+      const { status, citations: earlierCitations, activity } = getState()
+      const isOnlyText = status === 'streaming' && citations === earlierCitations
+      updateState(
+        { status: 'streaming', citations, activity: appendText(activity, currentCallId, newText) },
+        isOnlyText,
       )
-      updateState({ status: 'streaming', citations, activity }, isOnlyText)
     },
     onCallDone({ id, kind, content }) {
       const { activity } = getState()
@@ -50,9 +50,15 @@ export function createProgressCallbacks(
     },
     onToolCallStart: startTool,
     onToolCallDone: endTool,
-    onCompactionStart: () => startTool(SUMMARY_TOOL),
-    onCompactionDone: () => endTool(SUMMARY_TOOL),
+    onSummaryStart: () => startTool(SUMMARY_TOOL),
+    onSummaryDone: () => endTool(SUMMARY_TOOL),
   }
+}
+
+function appendText(activity: ReflectionActivityItem[], callId: string, newText: string): ReflectionActivityItem[] {
+  return updateLatestItem(activity, callId, (item) =>
+    item.type === 'commentary' ? { ...item, content: item.content + newText } : item,
+  )
 }
 
 function addActiveTool(
