@@ -23,7 +23,7 @@ export const useEncryptionActions = () => actions
 
 const actions = {
   unlockEncryption: (userId: string, email: string, password: string) =>
-    runWithOutcome('Unlock failed', () => unlockEncryption(userId, email, password)),
+    catchErrorAsFailure('Unlock failed', () => unlockAndOpenJournal(userId, email, password)),
 
   /** Unlocks the journal with the password that this device remembers, if there is one. */
   async autoUnlock(): Promise<AutoUnlockOutcome> {
@@ -40,12 +40,12 @@ const actions = {
   },
 
   changeEncryptionPassword: (oldPassword: string, newPassword: string): Promise<Outcome> =>
-    runWithOutcome('Password change failed', async () =>
+    catchErrorAsFailure('Password change failed', async () =>
       withErrorText(await appCrypto.changePassword({ oldPassword, newPassword }), 'Incorrect current password'),
     ),
 
   resetPasswordWithRecoveryKey: (recoveryKey: string, newPassword: string): Promise<UnlockOutcome> =>
-    runWithOutcome('Password reset failed', async () => {
+    catchErrorAsFailure('Password reset failed', async () => {
       const reset = await appCrypto.resetPasswordWithRecoveryKey({ recoveryKey, newPassword })
       return reset.success ? openJournal() : withErrorText(reset, 'Invalid recovery key')
     }),
@@ -64,7 +64,7 @@ const actions = {
     requestRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
 
   revokeRecoveryKey: (): Promise<Outcome> =>
-    runWithOutcome('Failed to revoke recovery key', async () =>
+    catchErrorAsFailure('Failed to revoke recovery key', async () =>
       withErrorText(await appCrypto.revokeRecoveryKey(), 'Failed to revoke recovery key'),
     ),
 
@@ -79,7 +79,7 @@ const actions = {
 
   /** `password` is only needed for modes in which this device remembers it. */
   setUnlockModePreference: (mode: UnlockMode, password?: string): Promise<Outcome> =>
-    runWithOutcome('Failed to update unlock mode', async () => {
+    catchErrorAsFailure('Failed to update unlock mode', async () => {
       if (password !== undefined) await refreshKeysFromBackend()
       return withErrorText(
         await appCrypto.setUnlockMode(password === undefined ? { mode } : { mode, password }),
@@ -99,7 +99,7 @@ async function refreshKeysFromBackend(): Promise<void> {
   if (user && isBackendAvailable()) await appCrypto.restoreCacheFromRemote({ userId: user.id, email: user.email })
 }
 
-async function unlockEncryption(userId: string, email: string, password: string): Promise<UnlockOutcome> {
+async function unlockAndOpenJournal(userId: string, email: string, password: string): Promise<UnlockOutcome> {
   const unlocked = await appCrypto.unlock({ password, refreshFromRemote: isBackendAvailable() })
   if (unlocked.success) return openJournal()
 
@@ -139,10 +139,10 @@ function requestRecoveryKey(
   request: () => Promise<RecoveryKeyOutcome>,
   errorMessage: string,
 ): Promise<RecoveryKeyOutcome> {
-  return runWithOutcome(errorMessage, async () => {
+  return catchErrorAsFailure(errorMessage, async () => {
     const outcome = await request()
-    const isKeyMissing = outcome.success && !outcome.recoveryKey
-    return isKeyMissing ? { success: false, error: errorMessage } : withErrorText(outcome, errorMessage)
+    if (outcome.success && outcome.recoveryKey) return outcome
+    return { success: false, error: outcome.error || errorMessage }
   })
 }
 
@@ -155,7 +155,10 @@ function withErrorText<Result extends { success: boolean; error?: string | undef
 }
 
 /** Runs an action. If it throws, returns a failure with the error's message, or with `errorMessage` if it has none. */
-async function runWithOutcome<Result>(errorMessage: string, action: () => Promise<Result>): Promise<Result | Failure> {
+async function catchErrorAsFailure<Result>(
+  errorMessage: string,
+  action: () => Promise<Result>,
+): Promise<Result | Failure> {
   try {
     return await action()
   } catch (error) {

@@ -53,7 +53,7 @@ export function ReauthDialog() {
     run(async () => {
       if (!user) return 'No user info available. Please restart the app.'
       try {
-        return await signInAgain(user, password)
+        return await signInOrGetError(user, password)
       } catch (failure) {
         return getErrorMessage(failure, 'Sign in failed')
       }
@@ -103,7 +103,7 @@ export function ReauthDialog() {
 }
 
 /** Signs the user in again. Returns an error message if this fails. */
-async function signInAgain(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
+async function signInOrGetError(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
   const backend = getBackendClient()
   const { data, error } = await backend.signInWithPassword({ email: owner.email, password })
   if (error) return getErrorMessage(error, 'Sign in failed')

@@ -12,7 +12,7 @@ import { queryKeys } from './query-keys.ts'
  * While the user is typing, the cached lists of entries are read again at most once in this many milliseconds. Typing
  * hardly changes them, and each save updates them in the cache.
  */
-const RANGE_REFRESH_INTERVAL_MS = 60_000
+const ENTRY_LIST_REFRESH_INTERVAL_MS = 60_000
 
 const { analysis, entries, entry, graph, moments, pinned, syntheses, threads } = queryKeys
 
@@ -67,29 +67,13 @@ const keysShowingMoments = [
 ]
 
 export function createChangeLogInvalidator(cache: QueryClient) {
-  let rangesRefreshedAt = 0
-
-  function getRangeKeysToInvalidate(changes: ChangeLogRecord[]): QueryKey[] {
-    const rangeKeys = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
-    if (mustRefreshRangesNow(cache, changes)) {
-      rangesRefreshedAt = Date.now()
-      return [...rangeKeys, analysis.entrySchedulingRoot()]
-    }
-    const hasEntryChanges = changes.some(
-      ({ table_name }) => table_name === 'entries' || table_name === 'entry_analysis',
-    )
-    const wasJustRefreshed = Date.now() - rangesRefreshedAt < RANGE_REFRESH_INTERVAL_MS
-    if (!hasEntryChanges || wasJustRefreshed) return []
-    rangesRefreshedAt = Date.now()
-    return rangeKeys
-  }
-
+  const getEntryListKeysToInvalidate = createEntryListThrottle(cache)
   return {
     applyChanges(changes: ChangeLogRecord[]): void {
       const outdatedKeys = changes.flatMap((change) => keysToInvalidateByTable[change.table_name]?.(change) ?? [])
       invalidateKeys(cache, [
         ...outdatedKeys,
-        ...getRangeKeysToInvalidate(changes),
+        ...getEntryListKeysToInvalidate(changes),
         ...getRandomMomentKeysToInvalidate(cache, changes),
       ])
     },
@@ -116,6 +100,29 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     invalidateAnalysisScheduling(): void {
       invalidateKeys(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },
+  }
+}
+
+/**
+ * Returns a function that decides which lists of entries are refreshed after some changes. Lists that have become wrong
+ * are refreshed at once, the others at most once in `ENTRY_LIST_REFRESH_INTERVAL_MS`.
+ */
+function createEntryListThrottle(cache: QueryClient): (changes: ChangeLogRecord[]) => QueryKey[] {
+  const listKeys = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
+  let refreshedAt = 0
+
+  return (changes) => {
+    if (areEntryListsOutdated(cache, changes)) {
+      refreshedAt = Date.now()
+      return [...listKeys, analysis.entrySchedulingRoot()]
+    }
+    const hasEntryChanges = changes.some(
+      ({ table_name }) => table_name === 'entries' || table_name === 'entry_analysis',
+    )
+    const wasJustRefreshed = Date.now() - refreshedAt < ENTRY_LIST_REFRESH_INTERVAL_MS
+    if (!hasEntryChanges || wasJustRefreshed) return []
+    refreshedAt = Date.now()
+    return listKeys
   }
 }
 
@@ -154,21 +161,22 @@ function findKeysOfChangedMoments(
  * Returns whether the cached lists of entries must be read again at once, because an entry was finished, reopened or
  * deleted, or because a list doesn't contain a new entry yet.
  */
-function mustRefreshRangesNow(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
+function areEntryListsOutdated(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
   const entryChanges = changes.filter(({ table_name }) => table_name === 'entries')
   const hasStatusChange = entryChanges.some(({ action }) => action !== 'upsert')
   if (hasStatusChange) return true
 
-  const writtenEntries = new Map(entryChanges.map(({ entry_date, entry_id }) => [entry_date, entry_id]))
-  const cachedRanges = cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() })
-  return cachedRanges.some(([rangeKey, listedEntries]) => {
-    if (!listedEntries) return false
-    const listedIds = new Set(listedEntries.map(({ id }) => id))
-    const listedDays = new Set(listedEntries.map(({ entry_date }) => entry_date))
-    return [...writtenEntries].some(([day, id]) => {
-      const belongsToRange = day && id && isDateInCachedRange(rangeKey, day)
-      return belongsToRange && !listedIds.has(id) && !listedDays.has(day)
-    })
+  const cachedLists = cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() })
+  return cachedLists.some(([listKey, list]) => list && isEntryMissing(listKey, list, entryChanges))
+}
+
+/** Returns whether one of the changed entries belongs to the dates of a cached list, but isn't in the list yet. */
+function isEntryMissing(listKey: QueryKey, list: EntryMetadata[], entryChanges: ChangeLogRecord[]): boolean {
+  const listedIds = new Set(list.map(({ id }) => id))
+  const listedDays = new Set(list.map(({ entry_date }) => entry_date))
+  return entryChanges.some(({ entry_date: day, entry_id: id }) => {
+    const belongsToList = day && id && isDateInCachedRange(listKey, day)
+    return belongsToList && !listedIds.has(id) && !listedDays.has(day)
   })
 }
 
@@ -179,10 +187,10 @@ function mustRefreshRangesNow(cache: QueryClient, changes: ChangeLogRecord[]): b
 function invalidateKeys(cache: QueryClient, keys: QueryKey[]): void {
   if (keys.length === 0) return
   const outdatedHashes = new Set(keys.map(hashKey))
-  const isOutdated = (queryKey: QueryKey) =>
+  const startsWithOutdatedKey = (queryKey: QueryKey) =>
     queryKey.some((_part, index) => {
       const beginning = queryKey.slice(0, index + 1)
       return outdatedHashes.has(hashKey(beginning))
     })
-  void cache.invalidateQueries({ predicate: ({ queryKey }) => isOutdated(queryKey) })
+  void cache.invalidateQueries({ predicate: ({ queryKey }) => startsWithOutdatedKey(queryKey) })
 }

@@ -31,8 +31,6 @@ function watchChangeLog(cache: QueryClient): () => void {
   ]
   let stopListeningForWrites: (() => void) | undefined
   let isStopped = false
-  let isRunning = false
-  let mayHaveMore = false
   let lastPrunedAt = 0
 
   async function startWhenDatabaseIsOpen() {
@@ -48,22 +46,16 @@ function watchChangeLog(cache: QueryClient): () => void {
     await applyNewChanges()
   }
 
-  /** Reads all new changes. If it is called again while it runs, it only reads once more at the end. */
-  async function applyNewChanges() {
-    mayHaveMore = true
-    if (isRunning) return
-    isRunning = true
-    while (mayHaveMore && !isStopped) {
-      mayHaveMore = false
-      await applyNextBatch().catch((error) => console.error('[changeLogWatcher] Failed to consume change_logs', error))
-    }
-    isRunning = false
-  }
+  const applyNewChanges = runOneAtATime(async () => {
+    if (isStopped) return
+    await applyNextBatch().catch((error) => console.error('[changeLogWatcher] Failed to consume change_logs', error))
+  })
 
   async function applyNextBatch() {
     const changes = await database.changeMoments.consume({ limit: BATCH_SIZE })
     if (isStopped || changes.length === 0) return
-    if (changes.length >= BATCH_SIZE) mayHaveMore = true
+    const mayHaveMore = changes.length >= BATCH_SIZE
+    if (mayHaveMore) void applyNewChanges()
     applyChanges(changes)
     if (Date.now() - lastPrunedAt < PRUNE_INTERVAL_MS) return
     lastPrunedAt = Date.now()
@@ -75,6 +67,25 @@ function watchChangeLog(cache: QueryClient): () => void {
     isStopped = true
     for (const unsubscribe of unsubscribeFunctions) unsubscribe?.()
     stopListeningForWrites?.()
+  }
+}
+
+/**
+ * Returns a function that runs the task, but never twice at the same time. If it is called during a run, the task runs
+ * once more afterwards.
+ */
+function runOneAtATime(task: () => Promise<void>): () => Promise<void> {
+  let isRunning = false
+  let mustRunAgain = false
+  return async () => {
+    mustRunAgain = true
+    if (isRunning) return
+    isRunning = true
+    while (mustRunAgain) {
+      mustRunAgain = false
+      await task()
+    }
+    isRunning = false
   }
 }
 

@@ -2,7 +2,12 @@
 
 import { queryOptions, skipToken, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
-import { type SaveChapterGalleryInput, type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import {
+  type SaveChapterGalleryInput,
+  type SynthesisPeriod,
+  type SynthesisQueueState,
+  synthesisPeriodJobKey,
+} from '#shared/synthesis.ts'
 import { useAnalysisActivityStatus } from './analysis.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
@@ -76,12 +81,6 @@ export function useChapter(period: SynthesisPeriod | undefined) {
   const { data: queueState, isError: isQueueUnknown } = useSynthesisQueueState()
   const { data: activity } = useAnalysisActivityStatus()
 
-  const isThisPeriod = (other: SynthesisPeriod | null) =>
-    Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
-  const failure = queueState?.kind === 'failed' ? queueState : undefined
-  const failedPeriods = failure ? [failure.period, ...(failure.others ?? [])] : []
-  const ownFailureReason = failedPeriods.some(isThisPeriod) ? failure?.reason : undefined
-
   const isAiPaused = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
   const willNotBeWritten = state?.kind === 'missing' && isAiPaused
   const hasOtherFailure = isError || isQueueUnknown || willNotBeWritten
@@ -89,9 +88,21 @@ export function useChapter(period: SynthesisPeriod | undefined) {
     state,
     queueState,
     isLoading,
-    isGenerating: queueState?.kind === 'running' && isThisPeriod(queueState.period),
-    failureReason: ownFailureReason ?? (hasOtherFailure ? ('generation_failed' as const) : null),
+    isGenerating: queueState?.kind === 'running' && isSamePeriod(queueState.period, period),
+    failureReason: getFailureReason(queueState, period) ?? (hasOtherFailure ? ('generation_failed' as const) : null),
   }
+}
+
+/** Returns why the queue could not write the chapter of a month, or undefined if it hasn't failed. */
+function getFailureReason(queueState: SynthesisQueueState | undefined, period: SynthesisPeriod | undefined) {
+  if (queueState?.kind !== 'failed') return undefined
+  const failedPeriods = [queueState.period, ...(queueState.others ?? [])]
+  const hasFailed = failedPeriods.some((failedPeriod) => isSamePeriod(failedPeriod, period))
+  return hasFailed ? queueState.reason : undefined
+}
+
+function isSamePeriod(first: SynthesisPeriod | null, second: SynthesisPeriod | undefined): boolean {
+  return Boolean(first && second && synthesisPeriodJobKey(first) === synthesisPeriodJobKey(second))
 }
 
 /** Reads the images that the user can choose for a section of a chapter. */

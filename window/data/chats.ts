@@ -91,7 +91,8 @@ export function addCachedMessage(cache: QueryClient, message: ReflectionMessageR
     const isCached = messages?.some(({ id }) => id === message.id)
     return !messages || isCached ? messages : [...messages, message]
   })
-  if (isLoading || !cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
+  const isListIncomplete = isLoading || !cache.getQueryData(queryKey)
+  if (isListIncomplete) void cache.invalidateQueries({ queryKey })
 }
 
 /** Reads which reply of a reflection the user hasn't seen yet. The data is null if there is none. */

@@ -6,15 +6,15 @@ import { useEffect, useState } from 'react'
  * added the item. So the query is read once more, and this returns false until then.
  */
 export function useIsConfirmedMissing({ refetch }: Pick<UseQueryResult, 'refetch'>, isMissing: boolean): boolean {
-  const [isConfirmed, setConfirmed] = useState(false)
+  const [hasReadAgain, setHasReadAgain] = useState(false)
   useEffect(() => {
     if (!isMissing) return
     let isCurrent = true
-    void refetch().then(({ isSuccess }) => isCurrent && setConfirmed(isSuccess))
+    void refetch().then(({ isSuccess }) => isCurrent && setHasReadAgain(isSuccess))
     return () => {
       isCurrent = false
-      setConfirmed(false)
+      setHasReadAgain(false)
     }
   }, [isMissing, refetch])
-  return isMissing && isConfirmed
+  return isMissing && hasReadAgain
 }

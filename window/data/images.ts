@@ -100,7 +100,7 @@ function subscribeToImage(request: ImageRequest, listener: (state: ImageState) =
   return () => {
     listeners.delete(listener)
     // Wait a moment: React may remove a listener and add it again at once, and the image should stay in memory then.
-    queueMicrotask(() => removeUnusedImage(key, listeners))
+    queueMicrotask(() => removeImageIfUnused(key))
   }
 }
 
@@ -114,10 +114,9 @@ function getOrRequestImage(key: string, request: ImageRequest): CachedImage {
   return image
 }
 
-function removeUnusedImage(key: string, listeners: CachedImage['listeners']): void {
+function removeImageIfUnused(key: string): void {
   const image = cachedImages.get(key)
-  const isAlreadyReplaced = image?.listeners !== listeners
-  if (listeners.size > 0 || isAlreadyReplaced) return
+  if (!image || image.listeners.size > 0) return
   cachedImages.delete(key)
   if (image.state.source) URL.revokeObjectURL(image.state.source)
   if (cachedImages.size === 0) {

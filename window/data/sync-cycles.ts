@@ -3,10 +3,10 @@
  * be waiting to be uploaded then. Returns a function that removes the listener.
  */
 export function onSyncEnded(listener: () => void): (() => void) | undefined {
-  let wasSyncing = true // true at first, because a sync cycle may already be running
+  let mayBeSyncing = true // a sync cycle may already be running
   return globalThis.sync?.onStatusChange(({ status }) => {
     const isSyncing = status === 'syncing'
-    if (wasSyncing && !isSyncing) listener()
-    wasSyncing = isSyncing
+    if (mayBeSyncing && !isSyncing) listener()
+    mayBeSyncing = isSyncing
   })
 }

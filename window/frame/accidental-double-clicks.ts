@@ -9,17 +9,21 @@ const DIALOGS = '[role=dialog], [role=alertdialog]'
 export function ignoreAccidentalDoubleClicks(): void {
   let firstClicked: Element | undefined
   let isAccidental = false
-  const ignoreIfAccidental = (event: MouseEvent) => {
-    const { type, target, detail: clickCount } = event
+
+  const detectAccident = ({ target, detail: clickCount }: MouseEvent) => {
+    if (!(target instanceof Element)) return
     const isFirstClick = clickCount <= 1
-    if (type === 'mousedown' && target instanceof Element) {
-      if (isFirstClick) firstClicked = target.closest(CONTROLS) ?? target
-      isAccidental = !isFirstClick && firstClicked !== undefined && hasViewChanged(firstClicked, target)
-    }
+    if (isFirstClick) firstClicked = target.closest(CONTROLS) ?? target
+    isAccidental = !isFirstClick && firstClicked !== undefined && hasViewChanged(firstClicked, target)
+  }
+  const ignoreIfAccidental = (event: MouseEvent) => {
+    const isFirstClick = event.detail <= 1 // also true if a key has caused the click
     if (isFirstClick || !isAccidental) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
+
+  window.addEventListener('mousedown', detectAccident, true)
   for (const type of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
     window.addEventListener(type, ignoreIfAccidental, true)
 }

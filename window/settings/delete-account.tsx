@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { getErrorMessage } from '#shared/error-message.ts'
 import { useSignOut } from '../account/session/account-mutations.ts'
-import { backendConfig, fetchWithTimeout, getBackendAuthHeaders } from '../account/session/backend-client.ts'
+import { backendConfig, fetchFromBackend, getBackendAuthHeaders } from '../account/session/backend-client.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
@@ -48,7 +48,7 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
     run(async () => {
       if (!isSignedIn) return 'Not signed in.'
       try {
-        const passwordError = await findPasswordError(password)
+        const passwordError = await unlockOrGetError(password)
         if (passwordError) return passwordError
         await deleteRemoteAccount()
         await signOut()
@@ -127,7 +127,7 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
  * Returns an error message if the encryption password is wrong or can't be checked. Loads the key from the backend
  * first, because the password may have been changed on another device.
  */
-async function findPasswordError(password: string): Promise<string | undefined> {
+async function unlockOrGetError(password: string): Promise<string | undefined> {
   if (!(await appState.hasUserCache()))
     return 'Encryption keys not available on this device. Please unlock once while online before deleting.'
   const { success, error } = await appCrypto.unlock({ password, refreshFromRemote: true })
@@ -139,7 +139,7 @@ async function findPasswordError(password: string): Promise<string | undefined> 
 const DELETION_TIMEOUT_MS = 60_000
 
 async function deleteRemoteAccount(): Promise<void> {
-  const response = await fetchWithTimeout(
+  const response = await fetchFromBackend(
     DELETION_TIMEOUT_MS,
     `${backendConfig.supabase.url}/functions/v1/delete-account`,
     {

@@ -24,7 +24,7 @@ export function SignOut() {
     checking.run(async () => {
       signingOut.setError(undefined)
       try {
-        const dataToLose = await findUnsyncedData()
+        const dataToLose = await describeUnsyncedData()
         const canLoseData = dataToLose === 'unknown' || dataToLose.length > 0
         if (!canLoseData) return void signingOut.startSignOut()
         setUnsyncedData(dataToLose)
@@ -72,7 +72,7 @@ export function SignOut() {
  * Counts the entries, chat messages and images that aren't synced yet. Most other data is derived from them, and can be
  * created again.
  */
-async function findUnsyncedData(): Promise<UnsyncedData> {
+async function describeUnsyncedData(): Promise<UnsyncedData> {
   const [result, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])
   if (!result.success) return 'unknown'
   const { entries = 0, chat_messages: messages = 0, entry_attachments: images = 0 } = result.counts

@@ -3,13 +3,12 @@ import { useEffect, useState } from 'react'
 import { getBackendClient } from '../account/session/backend-client.ts'
 
 /**
- * Returns the signed-in user. The user is null while the backend can't be reached. When `isUnavailable` changes, the
- * hook asks the backend again.
+ * Returns the signed-in user. The user is null while the backend can't be reached. The hook asks again when
+ * `retryWhenChanged` changes, for example when the connection is back.
  */
-export function useCurrentUser(isUnavailable: boolean): { user: User | null; isLoading: boolean } {
+export function useCurrentUser(retryWhenChanged: boolean): { user: User | null; isLoading: boolean } {
   const [response, setResponse] = useState<{ user: User | null }>()
   const isKnown = Boolean(response?.user)
-  // `isUnavailable` is a dependency, so that this runs again when the connection is back.
   useEffect(() => {
     if (isKnown) return
     let isCurrent = true
@@ -19,7 +18,7 @@ export function useCurrentUser(isUnavailable: boolean): { user: User | null; isL
     return () => {
       isCurrent = false
     }
-  }, [isKnown, isUnavailable])
+  }, [isKnown, retryWhenChanged])
   return { user: response?.user ?? null, isLoading: !response }
 }
 

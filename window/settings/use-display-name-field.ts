@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
 import { useSettings } from '../data/settings.ts'
 import { addPendingEditsSaver } from '../state/pending-edits.ts'
@@ -9,31 +9,11 @@ const SAVE_DELAY_MS = 600
 export function useDisplayNameField() {
   const { settings, updateSettings } = useSettings()
   const savedName = settings?.display_name ?? ''
-  const [text, setText] = useState(savedName)
-  /** The name that couldn't be saved. It isn't sent again until the user has changed it. */
-  const [failedName, setFailedName] = useState<string | null>(null)
-  const isEdited = useRef(false)
-  const latestText = useRef(text)
-
-  // Show a name that was changed on another device, but never replace what the user is typing.
-  useEffect(() => {
-    if (isEdited.current) return
-    latestText.current = savedName
-    setText(savedName)
-  }, [savedName])
-
-  const [saveName] = useState(() =>
-    createSerialSaver(async (name: string) => {
-      setFailedName(null)
-      try {
-        await updateSettings({ display_name: name })
-        if (collapseLineBreaks(latestText.current) === name) isEdited.current = false
-      } catch (error) {
-        console.error('Failed to save display name:', error)
-        setFailedName(name)
-      }
-    }),
-  )
+  const { text, changeText, markAsSaved } = useEditedText(savedName)
+  const { saveName, failedName, forgetFailure } = useNameSaver(async (name) => {
+    await updateSettings({ display_name: name })
+    markAsSaved(name)
+  })
 
   const name = collapseLineBreaks(text)
   const isValid = name.length >= 1 && name.length <= DISPLAY_NAME_MAX_LENGTH
@@ -44,13 +24,56 @@ export function useDisplayNameField() {
     text,
     hasFailed: failedName !== null,
     change(newText: string) {
-      latestText.current = newText
-      isEdited.current = collapseLineBreaks(newText) !== savedName
-      setText(newText)
-      setFailedName(null)
+      changeText(newText)
+      forgetFailure()
     },
     saveImmediately,
   }
+}
+
+/**
+ * Tracks the text in the field. A name that was changed on another device is shown, but never replaces what the user is
+ * typing.
+ */
+function useEditedText(savedName: string) {
+  const [text, setText] = useState(savedName)
+  const latestText = useRef(text)
+  const isEdited = useRef(false)
+
+  useEffect(() => {
+    if (isEdited.current) return
+    latestText.current = savedName
+    setText(savedName)
+  }, [savedName])
+
+  return {
+    text,
+    changeText(newText: string) {
+      latestText.current = newText
+      isEdited.current = collapseLineBreaks(newText) !== savedName
+      setText(newText)
+    },
+    markAsSaved(name: string) {
+      if (collapseLineBreaks(latestText.current) === name) isEdited.current = false
+    },
+  }
+}
+
+/** Saves one name at a time. `failedName` couldn't be saved, and isn't sent again until the user has changed it. */
+function useNameSaver(save: (name: string) => Promise<void>) {
+  const [failedName, setFailedName] = useState<string | null>(null)
+  const [saveName] = useState(() =>
+    createLatestValueSaver(async (name: string) => {
+      setFailedName(null)
+      try {
+        await save(name)
+      } catch (error) {
+        console.error('Failed to save display name:', error)
+        setFailedName(name)
+      }
+    }),
+  )
+  return { saveName, failedName, forgetFailure: () => setFailedName(null) }
 }
 
 /**
@@ -67,21 +90,26 @@ function useDelayedSave(unsavedValue: string | null, save: (value: string) => Pr
     return () => clearTimeout(timer)
   }, [unsavedValue, save])
 
+  useSaveBeforeClosing(saveNow)
+  return useCallback(() => void saveNow.current(), [])
+}
+
+/** Saves when the component is removed, and before the journal closes. */
+function useSaveBeforeClosing(saveNow: RefObject<() => Promise<void>>): void {
   useEffect(() => {
     const removeSaver = addPendingEditsSaver(() => saveNow.current())
     return () => {
       removeSaver()
       void saveNow.current()
     }
-  }, [])
-  return useCallback(() => void saveNow.current(), [])
+  }, [saveNow])
 }
 
 /**
  * Returns a function that saves one value at a time. If it is called several times while a value is being saved, only
  * the newest of these values is saved afterwards.
  */
-function createSerialSaver<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
+function createLatestValueSaver<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
   let waiting: { value: Value } | null = null
   let runningSaves: Promise<void> | null = null
 

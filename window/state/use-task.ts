@@ -17,7 +17,8 @@ export function useTask() {
     setRunning(true)
     setError(undefined)
     try {
-      setError(await task())
+      const errorMessage = await task()
+      setError(errorMessage)
     } finally {
       isBusy.current = false
       setRunning(false)

@@ -5,6 +5,7 @@
  */
 
 import { publishBridge } from '#bridge/index.ts'
+import type { PageIpc } from '#bridge/typed-ipc.ts'
 import type { EntryRow } from '#db/records/journal.ts'
 import type { AppStateKind, AppStateSnapshot } from '#shared/app-state.ts'
 import type { BridgeGlobals } from '#shared/bridge/apis.ts'
@@ -38,32 +39,16 @@ export interface FakeBridge {
 
 /** Installs the bridge in the page. It replaces an earlier one. */
 export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
-  const currentAnswers: FakeAnswers = { ...createDefaultAnswers(), ...answers }
-  const listeners = new Map<string, Set<(...args: unknown[]) => void>>()
+  const currentAnswers: FakeAnswers = { ...createDefaultRequestAnswers(), ...answers }
+  const listeners: Listeners = new Map()
   const calls: FakeBridge['calls'] = []
   const page: Record<string, unknown> = {}
 
-  publishBridge(
-    {
-      async request(channel, ...args) {
-        calls.push([channel, ...args])
-        const answer = currentAnswers[channel as RequestChannel] as ((...args: unknown[]) => unknown) | undefined
-        if (!answer) throw new Error(`The fake bridge has no answer to '${channel}'`)
-        return structuredClone(await answer(...structuredClone(args)))
-      },
-      send: (channel, ...args) => void calls.push([channel, ...args]),
-      on(channel, listener) {
-        const registration = (...args: unknown[]) => listener(...args)
-        const registrations = listeners.get(channel) ?? new Set()
-        listeners.set(channel, registrations.add(registration))
-        return () => registrations.delete(registration)
-      },
-    },
-    (name, value) => {
-      page[name] = value
-    },
-    { platform: 'linux', isDev: true, localSupabasePublishableKey: null },
-  )
+  const exposeToPage = (name: string, value: unknown) => {
+    page[name] = value
+  }
+  const environment = { platform: 'linux', isDev: true, localSupabasePublishableKey: null }
+  publishBridge(createFakeIpc(currentAnswers, listeners, calls), exposeToPage, environment)
   Object.assign(globalThis, page)
 
   return {
@@ -75,6 +60,27 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
     },
     hasListener: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
     callsOf: (channel) => calls.filter(([called]) => called === channel).map(([, ...args]) => args),
+  }
+}
+
+type Listeners = Map<string, Set<(...args: unknown[]) => void>>
+
+/** Creates the connection to the made-up main process. It adds each request and message of the page to `calls`. */
+function createFakeIpc(answers: FakeAnswers, listeners: Listeners, calls: FakeBridge['calls']): PageIpc {
+  return {
+    async request(channel, ...args) {
+      calls.push([channel, ...args])
+      const answer = answers[channel as RequestChannel] as ((...args: unknown[]) => unknown) | undefined
+      if (!answer) throw new Error(`The fake bridge has no answer to '${channel}'`)
+      return structuredClone(await answer(...structuredClone(args)))
+    },
+    send: (channel, ...args) => void calls.push([channel, ...args]),
+    on(channel, listener) {
+      const registration = (...args: unknown[]) => listener(...args)
+      const registrations = listeners.get(channel) ?? new Set()
+      listeners.set(channel, registrations.add(registration))
+      return () => registrations.delete(registration)
+    },
   }
 }
 
@@ -93,12 +99,12 @@ export function appStateSnapshot(appState: AppStateKind, change: Partial<AppStat
   }
 }
 
-function createDefaultAnswers(): FakeAnswers {
+function createDefaultRequestAnswers(): FakeAnswers {
   return {
-    ...createAppAnswers(),
-    ...createEntryAnswers(),
-    ...createSettingsAnswers(),
-    ...createCryptoAnswers(),
+    ...createAppRequestAnswers(),
+    ...createEntryRequestAnswers(),
+    ...createSettingsRequestAnswers(),
+    ...createCryptoRequestAnswers(),
 
     'db:init': () => ({ success: true, restored: false }),
     'db:isInitialized': () => true,
@@ -154,7 +160,7 @@ function createDefaultAnswers(): FakeAnswers {
   }
 }
 
-function createAppAnswers(): FakeAnswers {
+function createAppRequestAnswers(): FakeAnswers {
   const windowState = { isMaximized: false, isFullScreen: false, isFocused: true }
   return {
     'app-state:get': () => appStateSnapshot('APP_UNLOCKED'),
@@ -181,7 +187,7 @@ function createAppAnswers(): FakeAnswers {
   }
 }
 
-function createEntryAnswers(): FakeAnswers {
+function createEntryRequestAnswers(): FakeAnswers {
   const entries = new Map<string, EntryRow>()
   const byId = (id: string) => [...entries.values()].find((entry) => entry.id === id) ?? null
   return {
@@ -217,7 +223,7 @@ function createEntryAnswers(): FakeAnswers {
   }
 }
 
-function createSettingsAnswers(): FakeAnswers {
+function createSettingsRequestAnswers(): FakeAnswers {
   let settings = DEFAULT_SETTINGS
   return {
     'db:settings:get': () => settings,
@@ -228,7 +234,7 @@ function createSettingsAnswers(): FakeAnswers {
   }
 }
 
-function createCryptoAnswers(): FakeAnswers {
+function createCryptoRequestAnswers(): FakeAnswers {
   return {
     'crypto:setup': () => ({ success: true }),
     'crypto:unlock': () => ({ success: true }),

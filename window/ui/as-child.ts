@@ -35,14 +35,14 @@ export function resolveTriggerProps<
 }
 
 /**
- * Returns whether an element is rendered as a `<button>`. For a component, this can't be known, so `isComponentButton`
- * is returned: true in a trigger, where it is usually a button, and false in a `Button`, where it is usually a link.
+ * Returns whether an element is rendered as a `<button>`. For a component, this can't be known, so the result depends on
+ * `usualComponent`: within a trigger, components are usually buttons, and within a `Button`, they are usually links.
  */
-export function rendersButton(element: unknown, isComponentButton = true): boolean {
+export function rendersButton(element: unknown, usualComponent: 'button' | 'link' = 'button'): boolean {
   if (!isValidElement(element)) return true
   const isHtmlElement = typeof element.type === 'string'
   if (isHtmlElement) return element.type === 'button'
   const { asChild, render, children } = element.props as AsChildProps & { render?: ReactElement }
-  if (asChild) return rendersButton(children, false)
-  return render ? rendersButton(render, false) : isComponentButton
+  if (asChild) return rendersButton(children, 'link')
+  return render ? rendersButton(render, 'link') : usualComponent === 'button'
 }

@@ -70,7 +70,7 @@ export function Button({
   return (
     <BaseButton
       {...lookProps}
-      nativeButton={nativeButton ?? rendersButton(elementProps.render, false)}
+      nativeButton={nativeButton ?? rendersButton(elementProps.render, 'link')}
       {...elementProps}
       {...(disabled && disabledProps)}
     />

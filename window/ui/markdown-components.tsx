@@ -8,20 +8,19 @@ import type { Components, Options } from 'react-markdown'
 import { markdownSyntaxExtensions, markdownTreeExtensions } from '#shared/markdown/parse-markdown.ts'
 
 /** Makes `react-markdown` parse texts with the same rules as the rest of the program. */
-export const markdownPlugins = createParserPlugin(...markdownSyntaxExtensions)
+export const markdownPlugins = createParserPlugin(markdownSyntaxExtensions)
 
 /**
  * For texts that are a single paragraph. Lists are switched off, because "24. Dezember" and "- 5 °C" would become
  * lists.
  */
-export const paragraphPlugins = createParserPlugin(...markdownSyntaxExtensions, { disable: { null: ['list'] } })
+export const paragraphPlugins = createParserPlugin([...markdownSyntaxExtensions, { disable: { null: ['list'] } }])
 
-function createParserPlugin(
-  ...micromarkExtensions: typeof markdownSyntaxExtensions
-): NonNullable<Options['remarkPlugins']> {
+function createParserPlugin(syntaxExtensions: typeof markdownSyntaxExtensions): NonNullable<Options['remarkPlugins']> {
+  const parserOptions = { micromarkExtensions: syntaxExtensions, fromMarkdownExtensions: markdownTreeExtensions }
   return [
     function () {
-      Object.assign(this.data(), { micromarkExtensions, fromMarkdownExtensions: markdownTreeExtensions })
+      Object.assign(this.data(), parserOptions)
     },
   ]
 }

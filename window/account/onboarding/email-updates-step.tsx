@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useTask } from '../../state/use-task.ts'
 import { Button } from '../../ui/button.tsx'
 import { FormError, SubmitButton } from '../form-parts.tsx'
-import { backendConfig, fetchWithTimeout, getBackendAuthHeaders } from '../session/backend-client.ts'
+import { backendConfig, fetchFromBackend, getBackendAuthHeaders } from '../session/backend-client.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { type StepProps, saveOnboardingStep } from './steps.ts'
 
@@ -52,7 +52,7 @@ const SUBSCRIBE_TIMEOUT_MS = 10_000
 async function subscribeToUpdates(email: string): Promise<void> {
   try {
     const url = `${backendConfig.supabase.url}/functions/v1/resend-create-contact`
-    const response = await fetchWithTimeout(SUBSCRIBE_TIMEOUT_MS, url, {
+    const response = await fetchFromBackend(SUBSCRIBE_TIMEOUT_MS, url, {
       method: 'POST',
       headers: await getBackendAuthHeaders(),
       body: JSON.stringify({ email }),

@@ -5,8 +5,9 @@ export const onboardingSteps: readonly string[] = ONBOARDING_STEPS.slice(0, -1)
 
 /** Returns the next step for the preview of the onboarding, which starts again after the final screen. */
 export function nextOnboardingStep(step: string): string {
-  const nextIndex = onboardingSteps.indexOf(step) + 1 // 0 if `step` is the final screen
-  return ONBOARDING_STEPS[nextIndex] ?? 'ONBOARDING_COMPLETE'
+  const allSteps: readonly string[] = ONBOARDING_STEPS
+  const nextIndex = allSteps.indexOf(step) + 1
+  return allSteps[nextIndex] ?? ONBOARDING_STEPS[0]
 }
 
 /** Returns the number of a step, from 1 to `total`. For the final screen, `current` is 0. */

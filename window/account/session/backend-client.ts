@@ -52,15 +52,19 @@ export function getBackendClient(): BackendClient {
   return client
 }
 
-/** Works like `fetch`, but with a timeout, and with an error message that can be shown to the user. */
-export async function fetchWithTimeout(
+/**
+ * Works like `fetch`, but with a timeout. If the backend can't be reached, throws an error whose message is for the
+ * user.
+ */
+export async function fetchFromBackend(
   timeoutMs: number,
   url: RequestInfo | URL,
   init?: RequestInit,
 ): Promise<Response> {
   try {
     const response = await fetch(url, { ...init, signal: AbortSignal.timeout(timeoutMs) })
-    return rejectHtmlResponse(response)
+    rejectHtmlResponse(response)
+    return response
   } catch (error) {
     throw new Error(NO_CONNECTION_MESSAGE, { cause: error })
   }
@@ -71,7 +75,7 @@ export async function fetchWithTimeout(
  * a missing connection. Otherwise, it would show "{}" as the error message.
  */
 async function fetchForAuthClient(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
-  const response = await fetchWithTimeout(REQUEST_TIMEOUT_MS, url, init)
+  const response = await fetchFromBackend(REQUEST_TIMEOUT_MS, url, init)
   const isInternalError = response.status >= 500
   if (isInternalError) throw new Error(NO_CONNECTION_MESSAGE)
   return response
@@ -88,13 +92,15 @@ export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
  * is deleted even if the backend can't be reached. Otherwise, the next start would use it again.
  */
 export async function endSession(): Promise<void> {
-  const backend = getBackendClient()
-  const { error } = await backend.signOut({ scope: 'local' })
+  const { error } = await getBackendClient().signOut({ scope: 'local' })
   const isSessionDeleted = error === null
-  if (isSessionDeleted) return
+  if (!isSessionDeleted) await signOutWithoutBackend()
+}
+
+async function signOutWithoutBackend(): Promise<void> {
   localStorage.removeItem(SESSION_KEY)
-  // Without a stored session, this sends no request. It only notifies the page that the user is signed out.
-  await backend.signOut({ scope: 'local' })
+  // Without a stored session, `signOut` sends no request. It only notifies the page that the user is signed out.
+  await getBackendClient().signOut({ scope: 'local' })
 }
 
 /** Returns the headers for requests to the backend's edge functions, with the access token of the user. */
@@ -102,7 +108,9 @@ export async function getBackendAuthHeaders(): Promise<Record<string, string>> {
   const backend = getBackendClient()
   // Accept an expired token, because the clock of this device may be wrong. The backend checks the time itself.
   const { data: claims } = await backend.getClaims(undefined, { allowExpired: true })
+  const isTokenGenuine = Boolean(claims)
   const { data } = await backend.getSession()
-  if (!claims || !data.session?.access_token) throw new Error('No active session')
-  return { 'Content-Type': 'application/json', Authorization: `Bearer ${data.session.access_token}` }
+  const accessToken = data.session?.access_token
+  if (!isTokenGenuine || !accessToken) throw new Error('No active session')
+  return { 'Content-Type': 'application/json', Authorization: `Bearer ${accessToken}` }
 }

@@ -4,6 +4,7 @@
  * this device.
  */
 
+import type { User } from '@supabase/auth-js'
 import { type AnyRouter, useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
 import { endSession, getBackendClient } from './backend-client.ts'
@@ -70,27 +71,42 @@ function isPathInApp(path: string): boolean {
   return path.startsWith('/') && !leadsToOtherHost
 }
 
-async function signInWithLink({ code, tokens }: AuthLink): Promise<void> {
-  const backend = getBackendClient()
+async function signInWithLink(link: AuthLink): Promise<void> {
   const hasJournal = await appState.hasUserCache()
   const { appState: stateBefore, user: owner } = await appState.getState()
-  const currentUserId = hasJournal ? owner?.id : (await backend.getSession()).data.session?.user.id
+  const currentUserId = hasJournal ? owner?.id : await getSignedInUserId()
+  const hasUser = hasJournal || currentUserId !== undefined
+  if (hasUser && !isLinkAcceptableFor(currentUserId, link)) return
 
-  // Tokens must belong to the current user, even if this user has no journal yet. Otherwise, the user could create the
-  // journal in another account without noticing.
-  if (!code && tokens) {
-    const acceptsAnyUser = !hasJournal && !currentUserId
-    if (!acceptsAnyUser && !isValidTokenOf(currentUserId, tokens.access_token)) return
-  }
-
-  const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
-  if (error || !data.user) return
+  const user = await startSession(link)
+  if (!user) return
 
   // If the user has signed in with an account that doesn't own the journal, end that session. Only the sign-in screens
   // may change the account of this device.
-  const isWrongAccount = hasJournal && stateBefore !== 'NO_USER' && data.user.id !== owner?.id
+  const isWrongAccount = hasJournal && stateBefore !== 'NO_USER' && user.id !== owner?.id
   if (isWrongAccount) await endSession()
-  else await restoreUserAfterSignIn(data.user)
+  else await restoreUserAfterSignIn(user)
+}
+
+async function getSignedInUserId(): Promise<string | undefined> {
+  const { data } = await getBackendClient().getSession()
+  return data.session?.user.id
+}
+
+/**
+ * Returns whether a link may sign in on a device that already has a user. Tokens must belong to this user, even if
+ * there is no journal yet. Otherwise, the user could create the journal in another account without noticing.
+ */
+function isLinkAcceptableFor(userId: string | undefined, { code, tokens }: AuthLink): boolean {
+  const hasOnlyTokens = !code && tokens
+  return !hasOnlyTokens || isValidTokenOf(userId, tokens.access_token)
+}
+
+/** Signs in with the code or the tokens of a link. Returns null if the backend refuses them. */
+async function startSession({ code, tokens }: AuthLink): Promise<User | null> {
+  const backend = getBackendClient()
+  const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
+  return error ? null : data.user
 }
 
 const MIN_TOKEN_LIFETIME_S = 60

@@ -17,11 +17,20 @@ export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> 
     // user, and nobody else can decrypt it.
     if (owner) throwIfFailed(await appState.clearAllAppData(), 'Failed to clear app data')
   } else {
-    // Delete an unfinished onboarding, which may belong to another user. As long as it exists, the main process treats
-    // that user as the owner of this device.
-    throwIfFailed(await appState.completeOnboarding(), 'Failed to clear app data')
+    await deleteUnfinishedOnboarding()
   }
+  await restoreKeysOrStartOnboarding(user)
+}
 
+/**
+ * Deletes an unfinished onboarding, which may belong to another user. As long as it exists, the main process treats
+ * that user as the owner of this device.
+ */
+async function deleteUnfinishedOnboarding(): Promise<void> {
+  throwIfFailed(await appState.completeOnboarding(), 'Failed to clear app data')
+}
+
+async function restoreKeysOrStartOnboarding(user: SignedInUser): Promise<void> {
   const account = { userId: user.id, email: user.email ?? '' }
   const { data } = await getBackendClient().getSession()
   // The main process needs this access token to download the keys. The session bridge sends it as well, but perhaps too

@@ -17,7 +17,7 @@ interface ReleaseNotesState {
 
 /** Loads the release notes of the running version, unless the user has already seen them. */
 export function useReleaseNotes(): ReleaseNotesState {
-  const [isUnseen, setUnseen] = useState(() => !hasSeenCurrentNotes())
+  const [isUnseen, setUnseen] = useState(() => !hasSeenCurrentReleaseNotes())
   const isReachable = useAppStore(({ serviceStatus }) => serviceStatus.hasInternet && serviceStatus.isSupabaseAvailable)
   const backend = backendConfig.supabase
   const { data, isSuccess } = useQuery({
@@ -43,7 +43,7 @@ export function useReleaseNotes(): ReleaseNotesState {
 }
 
 /** Also returns true if `localStorage` can't be read, because the notes would otherwise open at every start. */
-function hasSeenCurrentNotes(): boolean {
+function hasSeenCurrentReleaseNotes(): boolean {
   try {
     return localStorage.getItem(LAST_SEEN_KEY) === APP_VERSION
   } catch {

@@ -22,11 +22,11 @@ export function useInfiniteScrollSentinel(options: InfiniteScroll) {
     const observerOptions: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin }
     // After an error, the end of the list is still visible. Wait until the user has scrolled away from it and back, or
     // the failing request would be repeated without end.
-    let mayFetch = !isFetchNextPageError
+    let mustLeaveEndFirst = isFetchNextPageError
     const observer = new IntersectionObserver((entries) => {
       const isNearEnd = entries.some(({ isIntersecting }) => isIntersecting)
-      if (!isNearEnd) mayFetch = true
-      else if (mayFetch) fetchNextPage()
+      if (!isNearEnd) mustLeaveEndFirst = false
+      else if (!mustLeaveEndFirst) fetchNextPage()
     }, observerOptions)
     observer.observe(element)
     return () => observer.disconnect()
