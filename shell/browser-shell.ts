@@ -12,7 +12,7 @@ import {
 } from './browser.ts'
 import { BrowserClosedError, Cdp } from './cdp.ts'
 import { createDialogs } from './dialogs.ts'
-import { servePages } from './serving.ts'
+import { interceptRequests } from './page-requests.ts'
 import type { Dialogs, Shell, ShellEvents, ShellOptions, ShellWindow } from './shell.ts'
 import { AppWindow, BINDING } from './window.ts'
 
@@ -177,7 +177,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       for (const window of this.windows) if (window.sessionId === sessionId) this.#handleWindowClosed(window)
     })
     await Promise.all([
-      servePages(cdp, this.#options, this.windows),
+      interceptRequests(cdp, this.#options, this.windows),
       cdp.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       this.#grantPermissions(cdp),
       cdp.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),

@@ -52,7 +52,7 @@ function hasAccess(path: string, mode: number): boolean {
 
 /** Prepares the browser's profile folder before each start. Writes the browser's settings only into a new profile. */
 export function prepareProfile(dir: string): void {
-  removeStaleProfileLock(dir)
+  removeProfileLockOfOtherMachine(dir)
   blockSensitiveFiles(dir)
   const file = join(dir, 'Default', 'Preferences')
   if (existsSync(file)) return
@@ -109,7 +109,7 @@ const getCrashFolder = (dir: string) => join(dir, 'Crashes')
  * Removes the browser's profile lock if it names another machine. The lock stays behind after a crash. If this machine
  * was renamed since then, the browser would believe that another machine is using the profile, and refuse to start.
  */
-function removeStaleProfileLock(dir: string): void {
+function removeProfileLockOfOtherMachine(dir: string): void {
   const lock = join(dir, 'SingletonLock')
   try {
     const owner = readlinkSync(lock)

@@ -10,14 +10,7 @@ import { AppWindow } from './window.ts'
 export function createDialogs(name: string, onMessageBoxNotShown: (box: MessageBox) => void): Dialogs {
   return {
     async messageBox(window, box) {
-      const usableWindow = getUsableWindow(window)
-      if (usableWindow) {
-        void usableWindow.focus().catch(() => {})
-        const choice = await usableWindow.showDialog({ kind: 'box', ...box })
-        if (choice !== undefined) return choice
-        if (usableWindow.isDestroyed) return box.cancelButton
-      }
-      const choice = await showSeparateMessageBox(name, box)
+      const choice = (await showMessageBoxInPage(window, box)) ?? (await showZenityMessageBox(name, box))
       if (choice !== undefined) return choice
       onMessageBoxNotShown(box)
       return box.cancelButton
@@ -51,10 +44,23 @@ function getUsableWindow(window: ShellWindow | null): AppWindow | undefined {
 }
 
 /**
- * Shows a message box in a window of its own. Returns the index of the chosen button, or undefined if the box can't be
- * shown.
+ * Draws a message box over the window's page. Returns the index of the chosen button, or undefined if the page can't
+ * show the box.
  */
-async function showSeparateMessageBox(name: string, box: MessageBox): Promise<number | undefined> {
+async function showMessageBoxInPage(window: ShellWindow | null, box: MessageBox): Promise<number | undefined> {
+  const usableWindow = getUsableWindow(window)
+  if (!usableWindow) return undefined
+  void usableWindow.focus().catch(() => {})
+  const choice = await usableWindow.showDialog({ kind: 'box', ...box })
+  const wasWindowClosed = choice === undefined && usableWindow.isDestroyed
+  return wasWindowClosed ? box.cancelButton : choice
+}
+
+/**
+ * Shows a message box in a window of its own, which only works on Linux. Returns the index of the chosen button, or
+ * undefined if the box can't be shown.
+ */
+async function showZenityMessageBox(name: string, box: MessageBox): Promise<number | undefined> {
   const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
   if (process.platform !== 'linux' || !hasDisplay) return undefined
   const text = box.detail ? `${box.message}\n\n${box.detail}` : box.message

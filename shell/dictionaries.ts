@@ -46,7 +46,8 @@ function findSystemDictionaries(): Map<string, string> {
     const path = join(SYSTEM_FOLDER, file.replace(/\.dic$/, ''))
     if (!language || !existsSync(`${path}.aff`)) continue
     if (country) paths.set(`${language}-${country}`, path)
-    if (!paths.has(language) || !country || isMainCountry(language, country)) paths.set(language, path)
+    const isLanguageDefault = !country || isMainCountry(language, country)
+    if (isLanguageDefault || !paths.has(language)) paths.set(language, path)
   }
   return paths
 }
@@ -63,6 +64,6 @@ function convertToUtf8(aff: Buffer, dic: Buffer): Dictionary {
   const rules = decoder.decode(aff).replace(/^SET\s.*$/m, '')
   // The rules use letters as flags. Unless told otherwise, Hunspell expects each flag to be a single byte, but in UTF-8
   // a letter can have several.
-  const flagType = /^FLAG\s/m.test(rules) ? '' : 'FLAG UTF-8\n'
-  return { aff: Buffer.from(`SET UTF-8\n${flagType}${rules}`), dic: Buffer.from(decoder.decode(dic)) }
+  const missingFlagLine = /^FLAG\s/m.test(rules) ? '' : 'FLAG UTF-8\n'
+  return { aff: Buffer.from(`SET UTF-8\n${missingFlagLine}${rules}`), dic: Buffer.from(decoder.decode(dic)) }
 }

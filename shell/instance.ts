@@ -29,9 +29,10 @@ export async function lockInstance(
   // Try repeatedly: the other instance may not have opened its socket yet, or may be about to exit.
   for (const deadline = Date.now() + TIMEOUT_MS; Date.now() < deadline; await sleep(50)) {
     const hasLock = takeLock(join(folder, 'instance.lock'))
-    if (hasLock && (await listenForLaterStarts(socketPath, onLaterStart))) return true
-    const isReceived = await sendArguments(socketPath, args, deadline)
-    if (isReceived) return false
+    const isOnlyInstance = hasLock && (await listenForLaterStarts(socketPath, onLaterStart))
+    if (isOnlyInstance) return true
+    const wasReceivedByOther = await sendArguments(socketPath, args, deadline)
+    if (wasReceivedByOther) return false
   }
   throw new Error('Another instance is running, but does not answer. Is it open on another computer?')
 }
@@ -45,10 +46,16 @@ function instanceSocketPath(folder: string): string {
     const folderHash = createHash('sha256').update(folder).digest('hex').slice(0, 32)
     return `\\\\.\\pipe\\orvale-${folderHash}`
   }
-  // The system cuts off a socket path after about 100 characters, and would then create the socket in a parent folder.
-  // On Linux, the path of an open file descriptor is a short name for the folder.
-  const shortPath = process.platform === 'linux' ? `/proc/self/fd/${openSync(folder, 'r')}` : folder
-  return join(shortPath, 'instance.sock')
+  return join(process.platform === 'linux' ? openShortPath(folder) : folder, 'instance.sock')
+}
+
+/**
+ * Returns a short path for a folder, which is valid until this process ends. The system cuts off a socket path after
+ * about 100 characters, and would then create the socket in a parent folder.
+ */
+function openShortPath(folder: string): string {
+  const fileDescriptor = openSync(folder, 'r') // never closed, because the path needs it
+  return `/proc/self/fd/${fileDescriptor}`
 }
 
 /** The locked files by path. They stay open until the process ends, because closing a file releases its lock. */

@@ -68,21 +68,8 @@ async function requestPortalDialog(
   const busName = (bus as unknown as { name: string }).name
   const token = `orvale_${randomUUID().replaceAll('-', '')}`
   const requestPath = `${PORTAL_PATH}/request/${busName.slice(1).replaceAll('.', '_')}/${token}`
-  const response = new Promise<PortalResponse>((resolve) => {
-    bus.on('message', ({ path, member, body }) => {
-      if (path === requestPath && member === 'Response') resolve(body as unknown as PortalResponse)
-    })
-  })
-  await bus.call(
-    new Message({
-      destination: 'org.freedesktop.DBus',
-      path: '/org/freedesktop/DBus',
-      interface: 'org.freedesktop.DBus',
-      member: 'AddMatch',
-      signature: 's',
-      body: [`type='signal',sender='${PORTAL}',path='${requestPath}'`],
-    }),
-  )
+  const response = waitForResponse(bus, requestPath)
+  await subscribeToSignals(Message, bus, requestPath)
 
   const options = {
     handle_token: new Variant('s', token),
@@ -102,6 +89,32 @@ async function requestPortalDialog(
     }),
   )
   return response
+}
+
+function waitForResponse(bus: MessageBus, requestPath: string): Promise<PortalResponse> {
+  return new Promise((resolve) => {
+    bus.on('message', ({ path, member, body }) => {
+      if (path === requestPath && member === 'Response') resolve(body as unknown as PortalResponse)
+    })
+  })
+}
+
+/** Asks the bus to send us the signals of a request object. */
+async function subscribeToSignals(
+  Message: typeof import('dbus-next').Message,
+  bus: MessageBus,
+  requestPath: string,
+): Promise<void> {
+  await bus.call(
+    new Message({
+      destination: 'org.freedesktop.DBus',
+      path: '/org/freedesktop/DBus',
+      interface: 'org.freedesktop.DBus',
+      member: 'AddMatch',
+      signature: 's',
+      body: [`type='signal',sender='${PORTAL}',path='${requestPath}'`],
+    }),
+  )
 }
 
 function showZenityDialog({ title, path, filter }: SaveDialog): Promise<string | null> {

@@ -10,8 +10,8 @@ import {
   type RemoteValue,
   type Stack,
 } from './page-errors.ts'
-import { changePlacement, type Placement, readPlacement } from './placement.ts'
 import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './shell.ts'
+import { changeWindowMode, readWindowMode, type WindowMode } from './window-mode.ts'
 
 /** Name of the global function that sends text from a page to this process. The prelude hides it from other scripts. */
 export const BINDING = '__shell'
@@ -83,9 +83,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     void this.connection?.send('notice', 0, channel, args)
   }
 
-  async setState(placement: Placement): Promise<void> {
-    if (placement === 'minimized') this.#wasFullScreen = this.state.isFullScreen
-    await changePlacement(this.#cdp, this.targetId, placement)
+  async setState(mode: WindowMode): Promise<void> {
+    if (mode === 'minimized') this.#wasFullScreen = this.state.isFullScreen
+    await changeWindowMode(this.#cdp, this.targetId, mode)
     await this.#updateState()
   }
 
@@ -348,12 +348,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
    * the shell's script in the page reports when the state may have changed.
    */
   async #updateState(): Promise<void> {
-    const placement = await readPlacement(this.#cdp, this.targetId)
-    const isRestored = this.isMinimized && placement !== 'minimized'
-    this.isMinimized = placement === 'minimized'
+    const mode = await readWindowMode(this.#cdp, this.targetId)
+    const isRestored = this.isMinimized && mode !== 'minimized'
+    this.isMinimized = mode === 'minimized'
     const state: WindowState = {
-      isMaximized: placement === 'maximized',
-      isFullScreen: placement === 'fullscreen',
+      isMaximized: mode === 'maximized',
+      isFullScreen: mode === 'fullscreen',
       isFocused: this.#isFocused,
     }
     const hasChanged = Object.entries(state).some(([name, value]) => this.state[name as keyof WindowState] !== value)
@@ -361,7 +361,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (hasChanged) this.emit('state', state)
     if (!isRestored) return
     this.#post('Page.bringToFront') // otherwise the page doesn't get the keyboard focus back
-    const shouldReturnToFullScreen = this.#wasFullScreen && placement === 'normal'
+    const shouldReturnToFullScreen = this.#wasFullScreen && mode === 'normal'
     this.#wasFullScreen = false
     if (shouldReturnToFullScreen) await this.setState('fullscreen')
   }

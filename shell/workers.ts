@@ -72,7 +72,8 @@ function onProcessEnd(child: ChildProcess, listener: (code: number | null) => vo
   let exit: { code: number | null } | undefined
   let isAnnounced = false
   const announceEnd = () => {
-    if (!exit || child.connected || isAnnounced) return
+    const mayHaveUnreadMessages = child.connected
+    if (!exit || mayHaveUnreadMessages || isAnnounced) return
     isAnnounced = true
     listener(exit.code)
   }

@@ -6,7 +6,7 @@ export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
-  const addForThisEvent = (event: WindowEventMap[Type]) => {
+  const callAfterPageListeners = (event: WindowEventMap[Type]) => {
     let wasCalled = false
     const callListener = () => {
       // The option `once` would not be enough. If the event is stopped, it never reaches the window, so the listener
@@ -16,12 +16,17 @@ export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
       wasCalled = true
     }
     addEventListener(type, callListener)
-    for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
-      event[stop] = () => {
-        Event.prototype[stop].call(event)
-        callListener()
-      }
+    callWhenStopped(event, callListener)
+  }
+  addEventListener(type, callAfterPageListeners, { capture: true }) // runs before the listeners of the page
+}
+
+/** Calls the callback when a listener stops the event. The browser has no notification for this. */
+function callWhenStopped(event: Event, callback: () => void): void {
+  for (const method of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+    event[method] = () => {
+      Event.prototype[method].call(event)
+      callback()
     }
   }
-  addEventListener(type, addForThisEvent, true) // runs before the listeners of the page
 }

@@ -10,26 +10,31 @@ const NAVIGATION_TIMEOUT_MS = 1000
 
 /** Keeps the page on the private origin, blocks new windows, and makes the browser ask before it closes the page. */
 export function guardNavigation(origin: string, sendToShell: SendToShell): void {
-  let isNavigating = false
+  let mayCloseWithoutAsking = false
+  const allowClosingBriefly = () => {
+    mayCloseWithoutAsking = true
+    // If the navigation fails, the page stays open. The browser must then ask again before it closes the page.
+    setTimeout(() => {
+      mayCloseWithoutAsking = false
+    }, NAVIGATION_TIMEOUT_MS)
+  }
   navigation.addEventListener('navigate', (event) => {
     const { destination } = event
     if (destination.sameDocument) return
-    if (!destination.url.startsWith(`${origin}/`)) {
+    const leavesOrigin = !destination.url.startsWith(`${origin}/`)
+    const isDownload = event.downloadRequest !== null
+    if (leavesOrigin) {
       event.preventDefault()
       sendToShell('navigation-blocked', destination.url)
-    } else if (event.downloadRequest === null) {
-      isNavigating = true
-      // If the navigation fails, the page stays open. The browser must then ask again before it closes the page.
-      setTimeout(() => {
-        isNavigating = false
-      }, NAVIGATION_TIMEOUT_MS)
+    } else if (!isDownload) {
+      allowClosingBriefly()
     }
   })
   // Preventing `beforeunload` makes the browser ask before it closes the page. The shell answers that question itself
   // and emits the window's "close" event. A navigation within the private origin needs no question, since the window
   // stays open.
   addEventListener('beforeunload', (event) => {
-    if (!isNavigating) event.preventDefault()
+    if (!mayCloseWithoutAsking) event.preventDefault()
   })
   blockNewWindows(sendToShell)
 }
@@ -65,8 +70,11 @@ function opensNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   return isMiddleButton || (isMainButton && isForNewWindow)
 }
 
-/** Blocks the browser's own shortcuts (new tab, print, history, inspector …). */
-export function guardShortcuts(dev: boolean, sendToShell: SendToShell): void {
+/**
+ * Blocks the browser's own shortcuts (new tab, print, history, inspector …). The shell handles the shortcuts for
+ * quitting and, in development, for reloading.
+ */
+export function replaceBrowserShortcuts(dev: boolean, sendToShell: SendToShell): void {
   addLastListener('keydown', (event) => {
     const key = getShortcutKey(event)
     const hasCommandKey = isCommandKeyPressed(event)
@@ -79,7 +87,7 @@ export function guardShortcuts(dev: boolean, sendToShell: SendToShell): void {
     } else if (hasCommandKey && key === 'q') {
       event.preventDefault()
       sendToShell('quit')
-    } else if (isBrowserShortcut(event, key)) {
+    } else if (isUnwantedBrowserShortcut(event, key)) {
       event.preventDefault()
     }
   })
@@ -104,16 +112,21 @@ function getShortcutKey({ key, code }: KeyboardEvent): string {
   return (isOtherAlphabet && latinLetter ? latinLetter : key).toLowerCase()
 }
 
-function isBrowserShortcut(event: KeyboardEvent, key: string): boolean {
+function isUnwantedBrowserShortcut(event: KeyboardEvent, key: string): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey } = event
-  if (key === 'f11') return false // enters and leaves full screen
-  if (/^f\d+$/.test(key) || (key === 'escape' && shiftKey)) return true
+  const isFunctionKey = /^f\d+$/.test(key)
+  if (isFunctionKey) return key !== 'f11' // F11 enters and leaves full screen
+  const opensTaskManager = shiftKey && key === 'escape'
+  if (opensTaskManager) return true
   const hasOnlyAltKey = altKey && !ctrlKey && !metaKey
   if (hasOnlyAltKey) return !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key)
   if (!isCommandKeyPressed(event)) return false
-  if ('+-=_0'.includes(key)) return false // zoom
-  // Allow select all, copy, paste, cut, undo and redo; with Shift, allow redo and paste without formatting.
-  const allowedLetters = shiftKey ? 'zv' : 'acvxzy'
-  if (key.length === 1) return !allowedLetters.includes(key)
-  return key === 'tab' || (shiftKey && key === 'delete')
+
+  const zoomKeys = '+-=_0'
+  // Select all, copy, paste, cut, undo and redo; with Shift, redo and paste without formatting.
+  const editingKeys = shiftKey ? 'zv' : 'acvxzy'
+  const isCharacter = key.length === 1
+  if (isCharacter) return !zoomKeys.includes(key) && !editingKeys.includes(key)
+  const clearsBrowsingData = shiftKey && key === 'delete'
+  return key === 'tab' || clearsBrowsingData
 }

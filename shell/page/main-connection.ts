@@ -26,29 +26,21 @@ export interface MainConnection {
   receive(text: string): void
 }
 
-export function connectToMain(write: (text: string) => void): MainConnection {
-  // Keep these functions, because the page's scripts may replace them later.
-  const { stringify, parse } = JSON
-  const { fetch } = globalThis
+// Keep these functions, because the page's scripts may replace them later.
+const { stringify, parse } = JSON
+const { fetch } = globalThis
+
+export function connectToMain(write: Write): MainConnection {
   const noticeListeners = new ListenerMap()
   const shellListeners = new ListenerMap()
   const pendingRequests = new Map<number, PendingRequest>()
   let lastId = 0
 
-  /** Returns a promise if large bytes have to be sent first. */
-  const sendMessage = (kind: Kind, id: number, channel: string, args: unknown[]): void | Promise<void> => {
-    const { values, extracted } = extractNonJson(args)
-    const writeMessage = (placeholders: Placeholder[]) =>
-      write(stringify([kind, id, channel, values, placeholders] satisfies Message))
-    if (!extracted.every(fitsIntoMessage)) return uploadBytes(write, extracted).then(writeMessage)
-    writeMessage(extracted.map(createInlinePlaceholder))
-  }
-
   const request = (channel: string, ...args: unknown[]) =>
     new Promise<unknown>((resolve, reject) => {
       lastId += 1
       const id = lastId
-      const upload = sendMessage('request', id, channel, args)
+      const upload = sendMessage(write, 'request', id, channel, args)
       pendingRequests.set(id, { resolve, reject })
       upload?.catch((error) => {
         pendingRequests.delete(id)
@@ -68,15 +60,15 @@ export function connectToMain(write: (text: string) => void): MainConnection {
   return {
     ipc: {
       request,
-      send: (channel, ...args) => void sendMessage('send', 0, channel, args),
+      send: (channel, ...args) => void sendMessage(write, 'send', 0, channel, args),
       on: (channel, listener) => noticeListeners.add(channel, listener),
     },
-    sendToShell: (name, ...args) => void sendMessage('shell', 0, name, args),
+    sendToShell: (name, ...args) => void sendMessage(write, 'shell', 0, name, args),
     onShellMessage: (name, listener) => void shellListeners.add(name, listener),
     receive(text) {
       const message: Message = parse(text)
-      const [, id] = message
-      const download = restoreBytes(message, fetch)
+      const [, id, , values, placeholders] = message
+      const download = restoreBytes(values, placeholders)
       if (!download) return handleMessage(message)
       download.then(
         () => handleMessage(message),
@@ -115,41 +107,41 @@ class ListenerMap {
   }
 }
 
-/** Puts the bytes back into a message. Returns a promise if large bytes have to be fetched first. */
-function restoreBytes(message: Message, fetch: typeof globalThis.fetch): Promise<unknown> | undefined {
-  const [, , , values, placeholders] = message
-  const downloads: Promise<void>[] = []
-  for (const placeholder of placeholders) {
-    const { path, base64, transfer } = placeholder
-    if (transfer !== undefined) {
-      downloads.push(downloadBytes(fetch, placeholder).then((bytes) => restoreValue(values, path, bytes)))
-    } else {
-      restoreValue(values, path, base64 === undefined ? undefined : Uint8Array.fromBase64(base64))
-    }
-  }
-  return downloads.length > 0 ? Promise.all(downloads) : undefined
+/** Sends a text to the main process. */
+type Write = (text: string) => void
+
+/** Returns a promise if large bytes have to be sent before the message. */
+function sendMessage(write: Write, kind: Kind, id: number, channel: string, args: unknown[]): void | Promise<void> {
+  const { values, extracted } = extractNonJson(args)
+  const writeMessage = (placeholders: Placeholder[]) =>
+    write(stringify([kind, id, channel, values, placeholders] satisfies Message))
+  const hasLargeBytes = extracted.some(({ bytes }) => isLarge(bytes))
+  if (hasLargeBytes) return uploadLargeBytes(write, extracted).then(writeMessage)
+  writeMessage(extracted.map(createInlinePlaceholder))
 }
 
-const fitsIntoMessage = ({ bytes }: ExtractedValue) => !bytes || bytes.length <= MAX_INLINE_BYTES
+const isLarge = (bytes: Uint8Array | undefined) => bytes !== undefined && bytes.length > MAX_INLINE_BYTES
 
 const createInlinePlaceholder = ({ path, bytes }: ExtractedValue): Placeholder =>
   bytes ? { path, base64: bytes.toBase64() } : { path }
 
-/** Sends large bytes before the message to which they belong. Returns the placeholders for the message. */
-async function uploadBytes(write: (text: string) => void, extracted: ExtractedValue[]): Promise<Placeholder[]> {
+/** Sends the large bytes of a message, which has to follow them. Returns all placeholders for the message. */
+async function uploadLargeBytes(write: Write, extracted: ExtractedValue[]): Promise<Placeholder[]> {
   // Copy the bytes, because the caller may change them before they are sent.
-  const copies = extracted.map((item) => (fitsIntoMessage(item) ? item : { ...item, bytes: item.bytes?.slice() }))
+  const copies = extracted.map(({ path, bytes }) => ({ path, bytes: bytes?.slice() }))
   const placeholders: Placeholder[] = []
-  for (const item of copies) {
-    const { path, bytes } = item
-    if (!bytes || fitsIntoMessage(item)) placeholders.push(createInlinePlaceholder(item))
-    else placeholders.push({ path, transfer: await uploadInSlices(write, bytes), length: bytes.length })
+  for (const { path, bytes } of copies) {
+    if (bytes && isLarge(bytes)) {
+      placeholders.push({ path, transfer: await uploadInSlices(write, bytes), length: bytes.length })
+    } else {
+      placeholders.push(createInlinePlaceholder({ path, bytes }))
+    }
   }
   return placeholders
 }
 
 /** Returns the id under which the bytes were sent. */
-async function uploadInSlices(write: (text: string) => void, bytes: Uint8Array): Promise<string> {
+async function uploadInSlices(write: Write, bytes: Uint8Array): Promise<string> {
   const transfer = crypto.randomUUID()
   for (let offset = 0; offset < bytes.length; offset += SLICE_BYTES) {
     const slice = bytes.subarray(offset, offset + SLICE_BYTES).toBase64()
@@ -159,11 +151,23 @@ async function uploadInSlices(write: (text: string) => void, bytes: Uint8Array):
   return transfer
 }
 
+/** Puts the bytes back into a message. Returns a promise if large bytes have to be fetched first. */
+function restoreBytes(values: unknown[], placeholders: Placeholder[]): Promise<unknown> | undefined {
+  const downloads: Promise<void>[] = []
+  for (const placeholder of placeholders) {
+    const { path, base64, transfer } = placeholder
+    const mustBeDownloaded = transfer !== undefined
+    if (mustBeDownloaded) {
+      downloads.push(downloadBytes(placeholder).then((bytes) => restoreValue(values, path, bytes)))
+    } else {
+      restoreValue(values, path, base64 === undefined ? undefined : Uint8Array.fromBase64(base64))
+    }
+  }
+  return downloads.length > 0 ? Promise.all(downloads) : undefined
+}
+
 /** Fetches the large bytes of a response from their one-time URL. */
-async function downloadBytes(
-  fetch: typeof globalThis.fetch,
-  { transfer, length = 0 }: Placeholder,
-): Promise<Uint8Array> {
+async function downloadBytes({ transfer, length = 0 }: Placeholder): Promise<Uint8Array> {
   const bytes = new Uint8Array(length)
   const slices = Array.from({ length: Math.ceil(length / SLICE_BYTES) }, async (_, index) => {
     const response = await fetch(`${transfer}/${index}`)

@@ -4,10 +4,10 @@
  */
 
 import type { PageIpc } from '../messages.ts'
-import { guardNavigation, guardShortcuts } from './guards.ts'
+import { guardNavigation, replaceBrowserShortcuts } from './guards.ts'
 import { connectToMain } from './main-connection.ts'
 import { handleDialogRequests } from './overlay.ts'
-import { handleClickedWords, underlineMisspelledWords } from './spelling.ts'
+import { handleRightClickedWords, underlineMisspelledWords } from './spelling.ts'
 
 declare const shellPage: {
   /** Name of the global function that sends text to the main process. */
@@ -32,9 +32,9 @@ if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   console.debug(connection.receive)
 
   guardNavigation(origin, connection.sendToShell)
-  guardShortcuts(dev, connection.sendToShell)
+  replaceBrowserShortcuts(dev, connection.sendToShell)
   handleDialogRequests(connection)
-  handleClickedWords(connection, dev)
+  handleRightClickedWords(connection, dev)
   if (shellPage.checksWords) underlineMisspelledWords(connection)
 
   // Notify the main process when the window's state may have changed. The page sends only whether it has the focus. The

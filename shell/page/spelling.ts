@@ -77,7 +77,7 @@ class WordUnderliner {
 
   #update(): void {
     this.#isUpdateScheduled = false
-    const positions = findVisibleWords()
+    const positions = findWordsToCheck()
     this.#underline(positions)
     if (this.#requestedWords.length === 0) this.#checkNewWords(positions)
   }
@@ -110,7 +110,7 @@ class WordUnderliner {
 }
 
 /** Notifies the shell which word was right-clicked, and replaces that word if the shell asks for it. */
-export function handleClickedWords({ onShellMessage, sendToShell }: MainConnection, dev: boolean): void {
+export function handleRightClickedWords({ onShellMessage, sendToShell }: MainConnection, dev: boolean): void {
   let selectClickedWord: (() => boolean) | undefined
   addLastListener('contextmenu', (event) => {
     // Suppress the browser's own menu. Developers can open it with Shift, because it contains "Inspect".
@@ -131,11 +131,11 @@ interface WordPosition {
   word: Word
 }
 
-function findVisibleWords(): WordPosition[] {
+function findWordsToCheck(): WordPosition[] {
   const positions: WordPosition[] = []
   for (const root of document.querySelectorAll<HTMLElement>('[contenteditable]')) {
     const isNested = root.parentElement?.isContentEditable
-    if (isNested || !shouldCheck(root)) continue
+    if (isNested || !shouldSpellcheck(root)) continue
     for (const node of findTextsToCheck(root)) {
       for (const word of findWords(node.data)) positions.push({ node, word })
     }
@@ -145,7 +145,7 @@ function findVisibleWords(): WordPosition[] {
 
 function findTextsToCheck(root: HTMLElement): Text[] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
-    const isSkipped = node instanceof HTMLElement && !shouldCheck(node)
+    const isSkipped = node instanceof HTMLElement && !shouldSpellcheck(node)
     return isSkipped ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
   })
   const texts: Text[] = []
@@ -153,12 +153,12 @@ function findTextsToCheck(root: HTMLElement): Text[] {
   return texts
 }
 
-function shouldCheck(element: HTMLElement): boolean {
+function shouldSpellcheck(element: HTMLElement): boolean {
   if (!element.isContentEditable || !element.spellcheck) return false
   const { top, bottom, left, right } = element.getBoundingClientRect()
-  const hasNoBox = top === bottom && left === right // its children may still be visible
+  const onlyChildrenCanBeVisible = top === bottom && left === right // the element itself has no size
   const isInWindow = bottom > 0 && top < innerHeight && right > 0 && left < innerWidth
-  return hasNoBox || isInWindow
+  return onlyChildrenCanBeVisible || isInWindow
 }
 
 function endsAtCaret({ node, word }: WordPosition): boolean {
@@ -186,7 +186,7 @@ function findClickedWord({ clientX: x, clientY: y }: MouseEvent): ClickedWord | 
   const { offsetNode: node, offset } = caret
   if (node instanceof HTMLTextAreaElement && !node.readOnly && !node.disabled) {
     const word = findWordAt(node.value, offset)
-    return word && { word: word.text, select: () => selectInField(node, word) }
+    return word && { word: word.text, select: () => selectInFieldIfUnchanged(node, word) }
   }
   if (!(node instanceof Text) || !node.parentElement?.isContentEditable) return undefined
   const word = findWordAt(node.data, offset)
@@ -194,13 +194,13 @@ function findClickedWord({ clientX: x, clientY: y }: MouseEvent): ClickedWord | 
   // The caret is also placed in a word if the click was beside it. Ignore such clicks.
   const range = createRange({ node, word })
   const isHit = [...range.getClientRects()].some((box) => containsPoint(box, x, y))
-  return isHit ? { word: word.text, select: () => selectInText(range, word.text) } : undefined
+  return isHit ? { word: word.text, select: () => selectRangeIfUnchanged(range, word.text) } : undefined
 }
 
 const containsPoint = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x <= right && y >= top && y <= bottom
 
-function selectInField(field: HTMLTextAreaElement, { text, start }: Word): boolean {
+function selectInFieldIfUnchanged(field: HTMLTextAreaElement, { text, start }: Word): boolean {
   const end = start + text.length
   if (field.value.slice(start, end) !== text) return false
   field.focus({ preventScroll: true })
@@ -208,7 +208,7 @@ function selectInField(field: HTMLTextAreaElement, { text, start }: Word): boole
   return true
 }
 
-function selectInText(range: Range, word: string): boolean {
+function selectRangeIfUnchanged(range: Range, word: string): boolean {
   if (range.toString() !== word) return false
   range.startContainer.parentElement?.closest<HTMLElement>('[contenteditable]')?.focus({ preventScroll: true })
   const selection = getSelection()

@@ -12,21 +12,20 @@ interface PausedRequest {
  * Handles the requests of the pages. Requests to the private origin are answered by `options.serve`. Documents of other
  * origins are blocked, unless they load in a frame and `options.mayOpenFrame` allows them.
  */
-export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<AppWindow>): Promise<void> {
+export async function interceptRequests(cdp: Cdp, options: ShellOptions, windows: Set<AppWindow>): Promise<void> {
   const { origin } = options
   const handleRequest = async ({ requestId, frameId, request }: PausedRequest) => {
     // The top frame of a page has the same id as its window's target. Other frames belong to no window.
     const window = [...windows].find(({ targetId }) => targetId === frameId)
-    const isPrivate = request.url.startsWith(`${origin}/`)
-    if (isPrivate) {
+    const isForOwnFile = request.url.startsWith(`${origin}/`)
+    if (isForOwnFile) {
       const file = await getServedFile(options, new URL(request.url), window)
-      cdp.post('Fetch.fulfillRequest', { requestId, ...toProtocolResponse(file) })
-    } else if (!window && options.mayOpenFrame?.(request.url)) {
-      cdp.post('Fetch.continueRequest', { requestId })
-    } else {
-      window?.emit('navigation-blocked', request.url)
-      cdp.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' }) // the window keeps its current page
+      return cdp.post('Fetch.fulfillRequest', { requestId, ...toProtocolResponse(file) })
     }
+    const isAllowedFrame = !window && options.mayOpenFrame?.(request.url)
+    if (isAllowedFrame) return cdp.post('Fetch.continueRequest', { requestId })
+    window?.emit('navigation-blocked', request.url)
+    cdp.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' }) // the window keeps its current page
   }
 
   cdp.on<PausedRequest>('Fetch.requestPaused', (paused) => void handleRequest(paused))

@@ -1,26 +1,26 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Cdp } from './cdp.ts'
 
-export type Placement = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 
 /** Milliseconds to wait for the window manager, which may be slow or refuse the change. */
 const TIMEOUT_MS = 1000
 
-export async function readPlacement(cdp: Cdp, targetId: string): Promise<Placement> {
-  const { bounds } = await cdp.send<{ bounds: { windowState: Placement } }>('Browser.getWindowForTarget', { targetId })
+export async function readWindowMode(cdp: Cdp, targetId: string): Promise<WindowMode> {
+  const { bounds } = await cdp.send<{ bounds: { windowState: WindowMode } }>('Browser.getWindowForTarget', { targetId })
   return bounds.windowState
 }
 
 /** Resolves when the window has changed, or when the window manager doesn't change it in time. */
-export async function changePlacement(cdp: Cdp, targetId: string, wanted: Placement): Promise<void> {
+export async function changeWindowMode(cdp: Cdp, targetId: string, wanted: WindowMode): Promise<void> {
   const { windowId } = await cdp.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-  const changeAndWait = async (windowState: Placement, isDone: (current: Placement) => boolean) => {
+  const changeAndWait = async (windowState: WindowMode, isDone: (current: WindowMode) => boolean) => {
     await cdp.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     const deadline = Date.now() + TIMEOUT_MS
-    while (!isDone(await readPlacement(cdp, targetId)) && Date.now() < deadline) await sleep(20)
+    while (!isDone(await readWindowMode(cdp, targetId)) && Date.now() < deadline) await sleep(20)
   }
 
-  const before = await readPlacement(cdp, targetId)
+  const before = await readWindowMode(cdp, targetId)
   if (before === wanted) return
   // The browser can only change a normal window. Restore any other window first.
   if (before !== 'normal') await changeAndWait('normal', (current) => current !== before)
