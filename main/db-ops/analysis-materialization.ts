@@ -63,39 +63,25 @@ export function applyAnalysisMaterialization(
   const { staleMonths, ...result } = getDatabase().transaction(() => {
     const entry = getFinishedEntry(entryId)
     assertInputIsUnchanged(entry, payload.core, attempt)
-    const entryDate = entry.entry_date
-    const affectedDates = new Set([entryDate])
     tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
+    if (payload.core) invalidateEntryImages([entryId], now)
 
-    const threadIdByRef = createThreads(payload, now)
-    if (payload.core) {
-      saveThreadSummaries(payload.core.summaryUpdates, threadIdByRef, now)
-      invalidateEntryImages([entryId], now)
-    }
-    const renamedThreadIds = applyRenames(payload, affectedDates, now)
-
+    const entryDate = entry.entry_date
+    const affectedDates = new Set([entryDate])
+    const { threadIdByRef, changedThreadIds } = saveThreads(payload, affectedDates, now)
     const linkingStatus = mustWaitForThreads ? 'pending' : 'done'
     const entryOfMoments = { entryId, entryDate, threadIdByRef, linkingStatus } as const
-    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, entryOfMoments, now))
-    const momentIds = moments.map(({ id }) => id)
-    createAttachmentLinksInTransaction(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
-
-    const newThreadRefs = payload.newThreads.map(({ ref }) => ref)
-    const addedRelations = applyHistoricalRelations(
-      payload.historicalRelations ?? [],
-      { allowedRefs: new Set(newThreadRefs), threadIdByRef, currentEntryId: entryId, affectedDates },
-      now,
-    )
+    const { momentIds, linkedThreadIds } = saveMoments(payload, entryOfMoments, now)
+    const newThreadRefs = new Set(payload.newThreads.map(({ ref }) => ref))
+    const relationOptions = { allowedRefs: newThreadRefs, threadIdByRef, currentEntryId: entryId, affectedDates }
+    const addedRelations = applyHistoricalRelations(payload.historicalRelations ?? [], relationOptions, now)
 
     if (mustWaitForThreads) writeAnalysisCheckpoint(entryId, attempt, momentIds)
     else completeAnalysis(entryId, now)
-    const newThreadIds = newThreadRefs.flatMap((ref) => threadIdByRef.get(ref) ?? [])
-    const linkedThreadIds = moments.flatMap((moment) => moment.linkedThreadIds)
+    const touchedThreadIds = new Set([...changedThreadIds, ...linkedThreadIds, ...addedRelations.touchedThreadIds])
     return {
-      touchedThreadIds: [
-        ...new Set([...renamedThreadIds, ...newThreadIds, ...linkedThreadIds, ...addedRelations.touchedThreadIds]),
-      ],
+      touchedThreadIds: [...touchedThreadIds],
       momentIdsByThread: addedRelations.momentIdsByThread,
       staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now),
     }
@@ -147,6 +133,19 @@ function isThreadCatalogUnchanged(snapshot: ThreadSnapshot[]): boolean {
       return shownThread?.name === name && shownThread.type === type && shownThread.summary === summary
     })
   )
+}
+
+/** Creates and renames threads, and stores their summaries. Adds the days of renamed threads to `affectedDates`. */
+function saveThreads(
+  payload: PreparedMaterialization,
+  affectedDates: Set<DayKey>,
+  now: string,
+): { threadIdByRef: Map<string, string>; changedThreadIds: string[] } {
+  const threadIdByRef = createThreads(payload, now)
+  if (payload.core) saveThreadSummaries(payload.core.summaryUpdates, threadIdByRef, now)
+  const renamedThreadIds = applyRenames(payload, affectedDates, now)
+  const newThreadIds = payload.newThreads.flatMap(({ ref }) => threadIdByRef.get(ref) ?? [])
+  return { threadIdByRef, changedThreadIds: [...renamedThreadIds, ...newThreadIds] }
 }
 
 /**
@@ -206,20 +205,32 @@ function getActiveThreadDates(threadId: string): DayKey[] {
  * Throws if a new or renamed thread would have the same name as another thread. The names of all other threads aren't
  * checked: two older threads with the same name must not block every later analysis.
  */
-function validateFinalThreadNames(newThreads: { name: string }[], renames: ThreadRename[]) {
-  if (newThreads.length + renames.length === 0) return
+function validateFinalThreadNames(createdThreads: { name: string }[], renames: ThreadRename[]) {
+  if (createdThreads.length + renames.length === 0) return
   const newNames = new Map(renames.map(({ threadId, name }) => [threadId, name]))
-  const threads = getDatabase()
+  const storedThreads = getDatabase()
     .prepare<[], { id: string; name: string | null }>('select id, name from threads where deleted_at is null')
     .all()
-  const finalNames = threads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
-  for (const { name } of [...newThreads, ...renames]) {
-    const sameNames = finalNames.filter((finalName) => finalName === normalizeName(name))
-    if (sameNames.length > 1) throw new Error('Duplicate final thread name')
+  const finalNames = storedThreads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
+  for (const { name } of [...createdThreads, ...renames]) {
+    const threadsWithThisName = finalNames.filter((finalName) => finalName === normalizeName(name))
+    if (threadsWithThisName.length > 1) throw new Error('Duplicate final thread name')
   }
 }
 
 const normalizeName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+/** Creates the moments of an entry. Links them to threads, and the entry's images to both. */
+function saveMoments(
+  { moments, attachmentAssignments = [] }: PreparedMaterialization,
+  entry: EntryOfMoment,
+  now: string,
+): { momentIds: string[]; linkedThreadIds: string[] } {
+  const createdMoments = moments.map((moment) => createMomentInTransaction(moment, entry, now))
+  const momentIds = createdMoments.map(({ id }) => id)
+  createAttachmentLinksInTransaction(attachmentAssignments, { ...entry, momentIds }, now)
+  return { momentIds, linkedThreadIds: createdMoments.flatMap((moment) => moment.linkedThreadIds) }
+}
 
 interface EntryOfMoment {
   entryId: string
@@ -231,31 +242,40 @@ interface EntryOfMoment {
 
 function createMomentInTransaction(
   moment: PreparedMoment,
-  { entryId, entryDate, threadIdByRef, linkingStatus }: EntryOfMoment,
+  entry: EntryOfMoment,
   now: string,
 ): { id: string; linkedThreadIds: string[] } {
-  const threadIdByKey = getThreadIdsByMarkerKey(moment.relatedThreadRefs, threadIdByRef)
-  const columns = {
+  const threadIdByKey = getThreadIdsByMarkerKey(moment.relatedThreadRefs, entry.threadIdByRef)
+  const id = insertRow('moments', toMomentColumns(moment, entry, threadIdByKey), now)
+  const quotes = [...new Set(moment.quotes)].filter((quote) => quote.trim()).slice(0, MAX_QUOTES_PER_MOMENT)
+  createQuotesForMoment({ momentId: id, contents: quotes, updatedAt: now })
+  createStaleMomentEmbedding(id, now)
+  const linkedThreadIds = [...new Set(threadIdByKey.values())]
+  for (const thread_id of linkedThreadIds) {
+    insertRow('relations', { moment_id: id, thread_id, entry_id: entry.entryId }, now)
+  }
+  return { id, linkedThreadIds }
+}
+
+function toMomentColumns(
+  moment: PreparedMoment,
+  { entryId, entryDate, linkingStatus }: EntryOfMoment,
+  threadIdByKey: Map<string, string>,
+) {
+  const hasThreads = threadIdByKey.size > 0
+  return {
     entry_id: entryId,
     date: entryDate,
     name: capitalized(moment.name),
     summary: moment.summary,
     // Without threads, text that looks like a thread marker was written by the user, so it stays as it is.
-    content:
-      threadIdByKey.size > 0 ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
+    content: hasThreads ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
     description: moment.legacyDescription,
     significance: moment.significance,
     significance_score: normalizeMomentSignificanceScore(null, moment.significance),
     discovery_status: linkingStatus,
     linking_status: linkingStatus,
   }
-  const id = insertRow('moments', columns, now)
-  const quotes = [...new Set(moment.quotes)].filter((quote) => quote.trim()).slice(0, MAX_QUOTES_PER_MOMENT)
-  createQuotesForMoment({ momentId: id, contents: quotes, updatedAt: now })
-  createStaleMomentEmbedding(id, now)
-  const linkedThreadIds = [...new Set(threadIdByKey.values())]
-  for (const thread_id of linkedThreadIds) insertRow('relations', { moment_id: id, thread_id, entry_id: entryId }, now)
-  return { id, linkedThreadIds }
 }
 
 /** Returns a map from the keys that stand for threads in a moment's text, such as "T1", to the ids of these threads. */

@@ -25,16 +25,20 @@ export function findRunningAttemptId(entryId: string): string | null {
  * may have been closed. If that device finishes its attempt later, the ids tell the two attempts apart.
  */
 export function markAnalysisRunning(entryId: string): void {
-  const staleMonths = getDatabase().transaction(() => {
+  const started = getDatabase().transaction(() => {
     const entryDate = getDateOfFinishedEntry(entryId)
     const analysis = findAnalysis(entryId)
-    if (!entryDate || analysis?.status === 'done') return null
+    const mustBeAnalysed = entryDate && analysis?.status !== 'done'
+    if (!mustBeAnalysed) return null
+
     const now = nextWriteTime()
-    if (!analysis || !canContinueAttempt(entryId)) return startNewAttempt({ entryId, entryDate }, now)
-    updateRow('entry_analysis', analysis.id, { status: 'running', error: null }, now)
-    return []
+    if (analysis && canContinueAttempt(entryId)) {
+      updateRow('entry_analysis', analysis.id, { status: 'running', error: null }, now)
+      return { staleMonths: [] }
+    }
+    return { staleMonths: startNewAttempt({ entryId, entryDate }, now) }
   })()
-  if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
+  if (started) notifyLocalWrite('analysis status', started.staleMonths)
 }
 
 /** Returns whether this device has found moments that still have to be linked to threads. */

@@ -56,29 +56,59 @@ export function applyHistoricalRelations(
   options: HistoricalRelationOptions,
   now: string,
 ): AddedRelations {
-  const touchedThreadIds = new Set<string>()
-  const momentIdsByThread = new Map<string, Set<string>>()
-  const linksByMoment = new Map<string, ThreadLink[]>()
+  const checkedRelations = checkHistoricalRelations(relations, options)
+  for (const { moment } of checkedRelations) options.affectedDates.add(moment.date)
+  const momentIdsByThread = addMissingRelations(checkedRelations, now)
+  const newlyLinkedMomentIds = [...momentIdsByThread.values()].flatMap((momentIds) => [...momentIds])
+  if (newlyLinkedMomentIds.length > 0) invalidateMomentRelations(newlyLinkedMomentIds, now)
+  for (const [momentId, links] of groupLinksByMoment(checkedRelations)) addThreadLinks(momentId, links, now)
+  return { touchedThreadIds: new Set(checkedRelations.map(({ threadId }) => threadId)), momentIdsByThread }
+}
+
+interface CheckedRelation {
+  moment: MomentOfFinishedEntry
+  threadId: string
+  anchorText: HistoricalRelation['anchorText']
+}
+
+/** Finds the moment and the thread of each relation. Throws if one of the relations isn't allowed. */
+function checkHistoricalRelations(
+  relations: HistoricalRelation[],
+  options: HistoricalRelationOptions,
+): CheckedRelation[] {
+  const checkedRelations: CheckedRelation[] = []
   const seenRelations = new Set<string>()
   for (const { momentId, threadRef, anchorText } of relations) {
     const threadId = getAllowedThreadId(threadRef, options)
     const relationKey = `${momentId} ${threadId}`
     if (seenRelations.has(relationKey)) throw new Error('Duplicate historical moment/thread relation')
     seenRelations.add(relationKey)
-
     const moment = getMomentOfOtherEntry(momentId, options.currentEntryId)
-    options.affectedDates.add(moment.date)
-    touchedThreadIds.add(threadId)
-    if (!hasRelation(momentId, threadId)) {
-      insertRow('relations', { moment_id: momentId, thread_id: threadId, entry_id: moment.entry_id }, now)
-      momentIdsByThread.set(threadId, (momentIdsByThread.get(threadId) ?? new Set()).add(momentId))
-    }
-    if (anchorText) linksByMoment.set(momentId, [...(linksByMoment.get(momentId) ?? []), { threadId, anchorText }])
+    checkedRelations.push({ moment, threadId, anchorText })
   }
-  const newlyLinkedMomentIds = [...momentIdsByThread.values()].flatMap((momentIds) => [...momentIds])
-  if (newlyLinkedMomentIds.length > 0) invalidateMomentRelations(newlyLinkedMomentIds, now)
-  for (const [momentId, links] of linksByMoment) addThreadLinks(momentId, links, now)
-  return { touchedThreadIds, momentIdsByThread }
+  return checkedRelations
+}
+
+/** Stores the relations that don't exist yet. Returns the newly linked moments of each thread. */
+function addMissingRelations(relations: CheckedRelation[], now: string): Map<string, Set<string>> {
+  const momentIdsByThread = new Map<string, Set<string>>()
+  for (const { moment, threadId } of relations) {
+    if (hasRelation(moment.id, threadId)) continue
+    insertRow('relations', { moment_id: moment.id, thread_id: threadId, entry_id: moment.entry_id }, now)
+    const momentIds = momentIdsByThread.get(threadId) ?? new Set()
+    momentIdsByThread.set(threadId, momentIds.add(moment.id))
+  }
+  return momentIdsByThread
+}
+
+function groupLinksByMoment(relations: CheckedRelation[]): Map<string, ThreadLink[]> {
+  const linksByMoment = new Map<string, ThreadLink[]>()
+  for (const { moment, threadId, anchorText } of relations) {
+    if (!anchorText) continue
+    const links = linksByMoment.get(moment.id) ?? []
+    linksByMoment.set(moment.id, [...links, { threadId, anchorText }])
+  }
+  return linksByMoment
 }
 
 function getAllowedThreadId(threadRef: string, { allowedRefs, threadIdByRef }: HistoricalRelationOptions): string {
@@ -131,9 +161,10 @@ function addThreadLinks(momentId: string, links: ThreadLink[], now: string) {
     .pluck()
     .get(momentId)
   const previousContent = storedContent ?? ''
-  const { content, ...skipped } = applyMaterializedMomentThreadAnnotationCandidates(previousContent, links)
-  if (skipped.invalidAnnotationCount + skipped.duplicateThreadIdCount > 0) {
-    log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...skipped })
+  const { content, ...skippedCounts } = applyMaterializedMomentThreadAnnotationCandidates(previousContent, links)
+  const hasSkippedLinks = skippedCounts.invalidAnnotationCount + skippedCounts.duplicateThreadIdCount > 0
+  if (hasSkippedLinks) {
+    log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...skippedCounts })
   }
   if (content !== previousContent) updateRow('moments', momentId, { content }, now)
 }

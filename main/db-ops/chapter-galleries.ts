@@ -46,13 +46,24 @@ function getTarget(period: SynthesisPeriod, targetId: string): ChapterGalleryTar
   const row = getSynthesis(period)
   const document = row && parseStoredChapterDocument(row.content, period)
   if (!document) throw new Error('This chapter is unavailable')
-  const scene = document.scenes.find(({ id }) => id === targetId)
-  const editId = scene ? scene.galleryEditId : targetId
-  const edit = document.galleryEdits?.find(({ id }) => id === editId)
-  if (!scene && !edit) throw new Error('This section has changed. Reopen the image editor.')
-  const sourceIds = [...new Set([...(scene?.sourceMomentIds ?? []), ...(edit?.sourceMomentIds ?? [])])]
+  const { scene, edit } = findSceneAndEdit(document, targetId)
+  const sceneMomentIds = scene?.sourceMomentIds ?? []
+  const editMomentIds = edit?.sourceMomentIds ?? []
+  const sourceIds = [...new Set([...sceneMomentIds, ...editMomentIds])]
   const images = getChapterImagesForMoments(sourceIds, period.key)
   return { row, document, scene, edit, sourceIds, images }
+}
+
+/** Finds the scene with this id and its saved gallery, or else the saved gallery with this id. */
+function findSceneAndEdit(
+  { scenes, galleryEdits = [] }: ChapterDocument,
+  id: string,
+): Pick<ChapterGalleryTarget, 'scene' | 'edit'> {
+  const scene = scenes.find((candidate) => candidate.id === id)
+  if (scene) return { scene, edit: galleryEdits.find((edit) => edit.id === scene.galleryEditId) }
+  const editWithoutScene = galleryEdits.find((edit) => edit.id === id)
+  if (!editWithoutScene) throw new Error('This section has changed. Reopen the image editor.')
+  return { scene: undefined, edit: editWithoutScene }
 }
 
 export function getChapterGalleryOptions(period: SynthesisPeriod, targetId: string): ChapterGalleryOptions {

@@ -14,12 +14,10 @@ export const MAX_SOURCE_MOMENTS = 256
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)
   const editIdByScene = assignEditsToScenes(edits, next.scenes)
-  const scenes = next.scenes.map(({ galleryEditId: _, ...scene }, sceneIndex) => {
-    const galleryEditId = editIdByScene.get(sceneIndex)
-    return galleryEditId ? { ...scene, galleryEditId } : scene
-  })
-  const { galleryEdits: _, ...document } = next
-  return { ...document, scenes, ...(edits.length > 0 && { galleryEdits: edits }) }
+  const scenes = next.scenes.map((scene, index) => ({ ...scene, galleryEditId: editIdByScene.get(index) }))
+  const chapter: ChapterDocument = { ...next, scenes, galleryEdits: edits }
+  if (edits.length === 0) delete chapter.galleryEdits
+  return chapter
 }
 
 interface Match {

@@ -28,7 +28,11 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
     for (const { month_key, content, citations, prompt_version, model, generated_at } of legacyChapters) {
       const { fromDate, toDate } = getMonthDateBounds(month_key)
       const chapter = {
-        ...{ content, citations, prompt_version, model, generated_at },
+        content,
+        citations,
+        prompt_version,
+        model,
+        generated_at,
         source_data: null,
         coverage_start: fromDate,
         coverage_end: toDate,
@@ -41,11 +45,11 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
   return legacyChapters.length
 }
 
-/**
- * Remembers for each chapter id whether the chapter can be read. This is checked again when its `updated_at` has
- * changed.
- */
-const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
+interface ListedChapter {
+  id: string
+  key: MonthKey
+  updatedAt: string
+}
 
 /**
  * Returns the ids of chapters that this version of the program can't read. Their months are treated as if they had no
@@ -54,30 +58,45 @@ const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean
 export async function findUnreadableChapterIds(): Promise<string[]> {
   // `is_stale in (0, 1)` is always true. With it, SQLite uses an index that contains all selected columns.
   const chapters = getDatabase()
-    .prepare<[], { id: string; key: MonthKey; updatedAt: string }>(`
+    .prepare<[], ListedChapter>(`
       select id, period_key as key, updated_at as updatedAt from syntheses
       where period_kind = 'month' and is_stale in (0, 1) and deleted_at is null`)
     .all()
-  for (const { id, key, updatedAt } of chapters) {
-    if (checkedChapters.get(id)?.updatedAt === updatedAt) continue
+  for (const chapter of chapters) {
+    const isAlreadyChecked = checkedChapters.get(chapter.id)?.updatedAt === chapter.updatedAt
+    if (isAlreadyChecked) continue
     await nextTurn() // let other work run in between: after a start, about a hundred chapters may have to be checked
     if (!isDatabaseOpen()) return []
-    const period = { kind: 'month', key } as const
-    const chapter = getSynthesis(period)
-    if (chapter?.id !== id || chapter.updated_at !== updatedAt) continue // the chapter has changed in the meantime
-    checkedChapters.set(id, { updatedAt, isReadable: parseStoredChapterDocument(chapter.content, period) !== null })
+    checkChapter(chapter)
   }
   return chapters.filter(({ id }) => checkedChapters.get(id)?.isReadable === false).map(({ id }) => id)
+}
+
+/**
+ * Remembers for each chapter id whether the chapter can be read. This is checked again when its `updated_at` has
+ * changed.
+ */
+const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
+
+/** Adds a chapter to `checkedChapters`, unless it has changed since `updatedAt` was read. */
+function checkChapter({ id, key, updatedAt }: ListedChapter): void {
+  const period = { kind: 'month', key } as const
+  const chapter = getSynthesis(period)
+  const isUnchanged = chapter?.id === id && chapter.updated_at === updatedAt
+  if (!isUnchanged) return
+  const isReadable = parseStoredChapterDocument(chapter.content, period) !== null
+  checkedChapters.set(id, { updatedAt, isReadable })
 }
 
 /**
  * Marks the chapter of this month as outdated, if there is one. Called when the month has changed while its chapter was
  * being written.
  */
-export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
+export function markSynthesisStaleIfExists({ key: monthKey }: SynthesisPeriod): void {
+  const firstDay = `${monthKey}-01`
   const now = nextWriteTime()
-  const months = getDatabase().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
-  notifyLocalWrite('stale chapter', months)
+  const staleMonths = getDatabase().transaction(() => markSynthesesStaleForEntryDatesInTransaction([firstDay], now))()
+  notifyLocalWrite('stale chapter', staleMonths)
 }
 
 /** Marks chapters as outdated if they were written with an older version of the prompt. Returns their number. */

@@ -49,14 +49,14 @@ export function findNextChapterMonth(
   skippedMonths: MonthKey[],
   unreadableChapterIds: string[],
 ): SynthesisPeriod | null {
-  const queryIsReady = getDatabase()
+  const failedImages = getFailedImageIdsAsJson()
+  const selectIsReady = getDatabase()
     .prepare<object, 0 | 1>(`
       select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES}
       from (select @key as key) as month`)
     .pluck()
-  const failedImages = getFailedImageIdsAsJson()
-  const monthsToWrite = getMonthsToWrite(skippedMonths, unreadableChapterIds)
-  const nextMonth = monthsToWrite.find((key) => queryIsReady.get({ key, failedImages }) === 1)
+  const isReady = (key: MonthKey) => selectIsReady.get({ key, failedImages }) === 1
+  const nextMonth = getMonthsToWrite(skippedMonths, unreadableChapterIds).find(isReady)
   return nextMonth ? { kind: 'month', key: nextMonth } : null
 }
 
@@ -65,16 +65,19 @@ export function findNextChapterMonth(
  * comes first in both groups.
  */
 function getMonthsToWrite(skippedMonths: MonthKey[], unreadableChapterIds: string[]): MonthKey[] {
+  const monthsWithStaleChapter = `
+    select 1 as is_stale, period_key as key from syntheses
+    where period_kind = 'month' and is_stale = 1 and deleted_at is null`
+  const monthsWithReadableChapter = `
+    select period_key from syntheses
+    where period_kind = 'month' and deleted_at is null and id not in (select value from json_each(@unreadable))`
+  const monthsWithoutReadableChapter = `
+    select distinct 0, substr(entry_date, 1, 7) from entries
+    where deleted_at is null and substr(entry_date, 1, 7) not in (${monthsWithReadableChapter})`
   return getDatabase()
     .prepare<object, MonthKey>(`
-      select key from (
-        select 1 as is_stale, period_key as key from syntheses
-        where period_kind = 'month' and is_stale = 1 and deleted_at is null
-        union all
-        select distinct 0, substr(entry_date, 1, 7) from entries where deleted_at is null and substr(entry_date, 1, 7) not in (
-          select period_key from syntheses
-          where period_kind = 'month' and deleted_at is null and id not in (select value from json_each(@unreadable)))
-      ) where key < @thisMonth and key not in (select value from json_each(@except))
+      select key from (${monthsWithStaleChapter} union all ${monthsWithoutReadableChapter})
+      where key < @thisMonth and key not in (select value from json_each(@except))
       order by is_stale desc, key desc`)
     .pluck()
     .all({

@@ -19,14 +19,15 @@ export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
  * the commit.
  */
 export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now: string): SynthesisPeriod[] {
-  return markChaptersStale(days, new Date(now), "is_stale = 1, updated_at = @now, sync_status = 'dirty'")
+  return markChaptersStale(days, new Date(now), { mustSync: true })
 }
 
-function markChaptersStale(days: DayKey[], now: Date, assignmentsSql: string): SynthesisPeriod[] {
+function markChaptersStale(days: DayKey[], now: Date, { mustSync }: { mustSync: boolean }): SynthesisPeriod[] {
   const completedMonths = getSynthesisRefsForEntryDates(days, now)
+  const markAsChanged = mustSync ? ", updated_at = @now, sync_status = 'dirty'" : ''
   const updateChapters = getDatabase()
     .prepare<[object], string>(`
-      update syntheses set ${assignmentsSql}
+      update syntheses set is_stale = 1${markAsChanged}
       where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
       returning id`)
     .pluck()
@@ -56,7 +57,7 @@ export function writeSynthesisChangeLog(id: string): void {
  * could replace that new chapter.
  */
 export function markSynthesesStaleForPulledDatesInTransaction(days: DayKey[]): SynthesisPeriod[] {
-  return markChaptersStale(days, new Date(), 'is_stale = 1')
+  return markChaptersStale(days, new Date(), { mustSync: false })
 }
 
 function toMonthPeriods(monthKeys: string[]): SynthesisPeriod[] {

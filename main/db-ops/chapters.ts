@@ -6,6 +6,7 @@ import { fromStoredRow, type Stored } from '#db/records/stored.ts'
 import { SYNTHESIS_NAMESPACE } from '#services/crypto/constants.ts'
 import { type ChapterDocument, parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { parseStoredReflectionCitations } from '#shared/citations.ts'
+import type { MonthKey } from '#shared/day-key.ts'
 import { getMonthDateBounds, isCompletedMonth } from '#shared/month-key.ts'
 import {
   type Synthesis,
@@ -53,16 +54,21 @@ export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | nu
  */
 export function getSynthesisState(period: SynthesisPeriod, now = new Date()): SynthesisState {
   if (!isCompletedMonth(period.key, now)) return { kind: 'unavailable', reason: 'current_or_future_month' }
-  const month = getDatabase()
-    .prepare<[string], { hasMoments: 0 | 1; hasOpenDays: 0 | 1 }>(`
-      select ${MONTH_HAS_MOMENTS} as hasMoments, ${MONTH_HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
-    .get(period.key)
-  if (!month?.hasMoments) return { kind: 'unavailable', reason: 'no_moments' }
-  if (month.hasOpenDays) return { kind: 'unavailable', reason: 'no_analyzed_entries' }
+  const { hasMoments, hasUnanalysedDays } = readMonthProgress(period.key)
+  if (!hasMoments) return { kind: 'unavailable', reason: 'no_moments' }
+  if (hasUnanalysedDays) return { kind: 'unavailable', reason: 'no_analyzed_entries' }
   const row = getSynthesis(period)
   const synthesis = row && toSynthesis(row, period)
   if (!synthesis) return { kind: 'missing' }
   return { kind: synthesis.isStale ? 'stale' : 'ready', synthesis }
+}
+
+function readMonthProgress(monthKey: MonthKey): { hasMoments: boolean; hasUnanalysedDays: boolean } {
+  const month = getDatabase()
+    .prepare<[string], { hasMoments: 0 | 1; hasOpenDays: 0 | 1 }>(`
+      select ${MONTH_HAS_MOMENTS} as hasMoments, ${MONTH_HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
+    .get(monthKey)
+  return { hasMoments: month?.hasMoments === 1, hasUnanalysedDays: month?.hasOpenDays === 1 }
 }
 
 /** Returns null if the stored chapter can't be read. */
@@ -120,11 +126,10 @@ export function upsertSynthesis(
   const { document, sourceData, citations, promptVersion, model } = written
   const isStored = getDatabase().transaction(() => {
     const previous = getSynthesis(period)
-    const hasChangedSinceStart = previous !== null && previous.generated_at !== start.former?.generated_at
-    if (hasChangedSinceStart && !previous.is_stale) return false
+    if (previous && wasWrittenByOtherDevice(previous, start)) return false
 
     const previousDocument = previous && parseStoredChapterDocument(previous.content, period)
-    const now = new Date(Math.max(start.at.getTime(), millisecondAfter(previous?.updated_at))).toISOString()
+    const now = getWriteTime(previous, start)
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, previousDocument)),
       source_data: JSON.stringify(sourceData),
@@ -141,6 +146,18 @@ export function upsertSynthesis(
   })()
   if (isStored) notifyLocalWrite('chapter')
   return isStored
+}
+
+/** Returns whether another device has written an up-to-date chapter since this device began to write its own. */
+function wasWrittenByOtherDevice(current: StoredChapter, start: SynthesisStart): boolean {
+  const hasChangedSinceStart = current.generated_at !== start.former?.generated_at
+  return hasChangedSinceStart && !current.is_stale
+}
+
+/** Returns the time when the writing began, but always a later time than the previous `updated_at`. */
+function getWriteTime(previous: StoredChapter | null, start: SynthesisStart): string {
+  const time = Math.max(start.at.getTime(), millisecondAfter(previous?.updated_at))
+  return new Date(time).toISOString()
 }
 
 type ChapterColumns = Omit<
