@@ -5,7 +5,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { requireAccessToken, requireFreshAccessToken } from './key-request-checks.ts'
+import { assertSignedInAs, requireFreshAccessToken } from './key-request-checks.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 
 const log = createLogger('CryptoIPC')
@@ -59,7 +59,7 @@ export function deleteReplacedKeys(): void {
 /** Creates the user cache after sign-in on a new device. Returns false if the account has no keys yet. */
 export async function restoreCacheFromRemote(userId: string, email: string): Promise<boolean> {
   const remoteKeys = await fetchUserKeysFromSupabase(userId, await requireFreshAccessToken(userId))
-  requireAccessToken(userId) // if the user has signed out in the meantime, the device must not get a cache again
+  assertSignedInAs(userId) // if the user has signed out in the meantime, the device must not get a cache again
   if (!remoteKeys) return false
   saveRemoteKeyMaterial(userId, email, remoteKeys)
   return true
@@ -72,7 +72,7 @@ export async function restoreCacheFromRemote(userId: string, email: string): Pro
 export async function refreshExistingKeyMaterial(requested: boolean): Promise<void> {
   if (!requested) return
   try {
-    await refreshKeyMaterialOrThrow()
+    await refreshCachedKeys()
   } catch (error) {
     log.warn('Remote key refresh failed; falling back to local cache', { error: String(error) })
   }
@@ -83,7 +83,7 @@ export async function refreshExistingKeyMaterial(requested: boolean): Promise<vo
  * for a request that needs the backend anyway. Otherwise, a password that the user has changed on another device would
  * seem to be wrong.
  */
-export async function refreshKeyMaterialOrThrow(): Promise<void> {
+export async function refreshCachedKeys(): Promise<void> {
   const cache = loadUserCache()
   if (!cache) return
   const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, await requireFreshAccessToken(cache.user_id))

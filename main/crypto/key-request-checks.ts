@@ -37,8 +37,15 @@ export async function requireFreshAccessToken(expectedUserId: string): Promise<s
   const session = getSessionTokenService()
   const hasNoSession = !session.getStoredAccessToken() && !session.getUserId()
   if (hasNoSession && !hasSessionEnded()) await session.refresh()
-  if (!(await session.getFreshAccessToken())) throw createMissingTokenError()
-  return requireAccessToken(expectedUserId)
+  const accessToken = await session.getFreshAccessToken()
+  if (!accessToken) throw createMissingTokenError()
+  assertSignedInAs(expectedUserId)
+  return accessToken
+}
+
+/** Throws an error if the user has signed out or changed the account. Call this after waiting for the backend. */
+export function assertSignedInAs(userId: string): void {
+  requireAccessToken(userId)
 }
 
 /**

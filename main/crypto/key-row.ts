@@ -96,14 +96,23 @@ export async function updateUserKeysInSupabase(
   if (error) {
     // Perhaps the keys were changed and only the response was lost. Look at them before reporting an error, or the user
     // might keep an old recovery phrase that no longer works.
-    const storedKeys = await fetchUserKeysFromSupabase(userId, accessToken).catch((fetchError) => {
-      throw isFirstPhrase ? fetchError : new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
+    const replacesOldKeys = !isFirstPhrase
+    const areStored = await areKeysStored(userId, accessToken, newKeys).catch((fetchError) => {
+      throw replacesOldKeys ? new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE) : fetchError
     })
-    const areNewKeysStored = storedKeys !== null && isDeepStrictEqual({ ...storedKeys, ...newKeys }, storedKeys)
-    if (areNewKeysStored) return
+    if (areStored) return
     throw toRequestError({ error, status })
   }
   if (data.length !== 1) throw new KeysNotUpdatedError()
+}
+
+async function areKeysStored(
+  userId: string,
+  accessToken: string,
+  keys: Partial<Omit<UserKeysRecord, 'user_id'>>,
+): Promise<boolean> {
+  const storedKeys = await fetchUserKeysFromSupabase(userId, accessToken)
+  return storedKeys !== null && isDeepStrictEqual({ ...storedKeys, ...keys }, storedKeys)
 }
 
 /**

@@ -8,8 +8,13 @@ import { generateSalt } from '#services/crypto/keys.ts'
 import { unwrapDEKWithRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { refreshKeyMaterialOrThrow } from './key-material.ts'
-import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './key-request-checks.ts'
+import { refreshCachedKeys } from './key-material.ts'
+import {
+  assertOperationCurrent,
+  assertSignedInAs,
+  KeyRequestRefused,
+  requireAccessToken,
+} from './key-request-checks.ts'
 import { POSSIBLY_CHANGED_MESSAGE, updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapDEKWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { updateRememberedPassword } from './remembered-password.ts'
@@ -17,7 +22,7 @@ import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()
-  await refreshKeyMaterialOrThrow()
+  await refreshCachedKeys()
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
   const dek = await unwrapDEKWithPassword(oldPassword, cache).catch(() => {
@@ -29,14 +34,14 @@ export async function changePassword(oldPassword: string, newPassword: string): 
 /** Sets a new password for a user who has forgotten the old one. The recovery phrase stays valid. */
 export async function resetPasswordWithRecoveryKey(recoveryKey: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()
-  await refreshKeyMaterialOrThrow()
+  await refreshCachedKeys()
   const cache = loadUserCache()
   if (!cache?.recovery_wrapped_dek) throw new KeyRequestRefused('No recovery key is set up for this device')
-  const dek = unwrapWithPhrase(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
+  const dek = unwrapWithRecoveryKey(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
   await replacePassword(cache, dek, newPassword, generation, recoveryKey)
 }
 
-function unwrapWithPhrase(recoveryKey: string, wrapped: string, userId: string): Buffer {
+function unwrapWithRecoveryKey(recoveryKey: string, wrapped: string, userId: string): Buffer {
   try {
     return unwrapDEKWithRecoveryKey(recoveryKey, wrapped, userId)
   } catch {
@@ -89,7 +94,7 @@ async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number
   await updateUserKeysInSupabase(userId, requireAccessToken(userId), newKeys)
   const hasTypedPhrase = newKeys.recovery_wrapped_dek !== undefined
   try {
-    requireAccessToken(userId)
+    assertSignedInAs(userId)
     assertOperationCurrent(generation, userId)
     updateUserCache({ ...newKeys, ...(hasTypedPhrase && { require_manual_unlock_next: false }) })
   } catch {

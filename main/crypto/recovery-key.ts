@@ -1,7 +1,7 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { getErrorMessage } from '#shared/error-message.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { refreshKeyMaterialOrThrow } from './key-material.ts'
+import { refreshCachedKeys } from './key-material.ts'
 import { KeyRequestRefused, requireFreshAccessToken } from './key-request-checks.ts'
 import { KeysNotUpdatedError, updateUserKeysInSupabase } from './key-row.ts'
 import { generateRecoveryKeyAndWrap } from './unlocked-key.ts'
@@ -26,13 +26,16 @@ export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Prom
   try {
     await storeRecoveryWrapper(userId, accessToken, recoveryWrappedDek, isFirst)
   } catch (error) {
-    const mayHavePhraseAlready = isFirst && error instanceof KeysNotUpdatedError
-    if (!mayHavePhraseAlready) throw error
-    await refreshKeyMaterialOrThrow()
-    if (!hasRecoveryKey()) throw error
-    throw new KeyRequestRefused('This account already has a recovery key, perhaps created on another device.')
+    if (isFirst && error instanceof KeysNotUpdatedError) await assertNoRecoveryKeyOnBackend()
+    throw error
   }
   return recoveryKey
+}
+
+async function assertNoRecoveryKeyOnBackend(): Promise<void> {
+  await refreshCachedKeys()
+  if (!hasRecoveryKey()) return
+  throw new KeyRequestRefused('This account already has a recovery key, perhaps created on another device.')
 }
 
 export async function revokeRecoveryKey(): Promise<void> {

@@ -45,7 +45,8 @@ export async function setRememberedPassword(password: string, wrappedDek: string
  */
 export async function updateRememberedPassword(password: string, wrappedDek: string): Promise<void> {
   const isStored = await setRememberedPassword(password, wrappedDek)
-  if (!isStored || getUnlockMode() !== 'remember_on_device') clearRememberedPassword()
+  const isStillWanted = getUnlockMode() === 'remember_on_device'
+  if (!isStored || !isStillWanted) clearRememberedPassword()
 }
 
 export async function getRememberedPassword(): Promise<string | null> {

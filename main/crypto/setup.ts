@@ -3,7 +3,12 @@ import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'
-import { KeyRequestRefused, requireAccessToken, requireFreshAccessToken } from './key-request-checks.ts'
+import {
+  assertSignedInAs,
+  KeyRequestRefused,
+  requireAccessToken,
+  requireFreshAccessToken,
+} from './key-request-checks.ts'
 import { fetchUserKeysFromSupabase, insertUserKeysToSupabase, KeyRowExistsError } from './key-row.ts'
 import { unwrapDEKWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
@@ -56,5 +61,5 @@ async function unlockWithExistingKeys(
 
 function assertSetupCurrent(generation: number, userId: string) {
   if (generation !== getUnlockGeneration()) throw new Error('Setup cancelled')
-  requireAccessToken(userId)
+  assertSignedInAs(userId)
 }

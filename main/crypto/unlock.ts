@@ -26,21 +26,21 @@ const log = createLogger('CryptoIPC')
 /**
  * Unlocks the journal, or throws an error if the password is wrong.
  *
- * To save time, the cached keys can be updated from the backend (`keyRefresh`) while a key is derived from the
+ * To save time, the cached keys can be updated from the backend (`runningKeyRefresh`) while a key is derived from the
  * password, which takes half a second. If the password was changed on another device, the update brings a new salt, and
  * the key has to be derived again.
  */
-export async function performUnlockWithPassword(password: string, keyRefresh?: Promise<void>): Promise<void> {
+export async function performUnlockWithPassword(password: string, runningKeyRefresh?: Promise<void>): Promise<void> {
   const { user_id, salt } = requireUserCache()
   const generation = getUnlockGeneration()
   assertNoOtherUserSignedIn(user_id)
 
   const hasSaltChanged = await withPasswordKey(password, salt, async (kek) => {
-    await keyRefresh
+    await runningKeyRefresh
     assertOperationCurrent(generation, user_id)
-    const cache = requireUserCache()
-    if (cache.salt !== salt) return true
-    await unlockWithPasswordKey(kek, password, cache, generation)
+    const refreshedCache = requireUserCache()
+    if (refreshedCache.salt !== salt) return true
+    await unlockWithPasswordKey(kek, password, refreshedCache, generation)
     return false
   })
   if (hasSaltChanged) await performUnlockWithPassword(password)
@@ -122,15 +122,22 @@ async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, 
       wrapped_dek,
     )
     assertOperationCurrent(generation, cache.user_id)
-    // If the backend has other keys, another device has changed the password or already done this upgrade.
-    if (!isUpgraded) return await refreshExistingKeyMaterial(true)
-    const currentCache = loadUserCache()
-    if (currentCache?.wrapped_dek === cache.wrapped_dek && currentCache.salt === cache.salt) {
-      updateUserCache({ wrapped_dek })
+    if (isUpgraded) {
+      cacheUpgradedWrapper(cache, wrapped_dek)
+    } else {
+      // The backend has other keys. Another device has changed the password or already done this upgrade.
+      await refreshExistingKeyMaterial(true)
     }
   } catch (error) {
     log.warn('Wrapper upgrade deferred; keeping usable cached keys', { error: String(error) })
   }
+}
+
+/** Stores the upgraded key in the user cache, unless the cache has got other keys in the meantime. */
+function cacheUpgradedWrapper(oldCache: UserCache, wrapped_dek: string): void {
+  const currentCache = loadUserCache()
+  const hasSameKeys = currentCache?.wrapped_dek === oldCache.wrapped_dek && currentCache.salt === oldCache.salt
+  if (hasSameKeys) updateUserCache({ wrapped_dek })
 }
 
 /** Unlocks the journal with the stored password, if this device remembers it. */

@@ -25,8 +25,8 @@ export const getUnlockGeneration = () => unlockGeneration
  * wipes the first.
  */
 export function setDEK(dek: Buffer): void {
-  const isSecondCopy = dek !== currentDEK && currentDEK?.equals(dek)
-  if (isSecondCopy) wipe(dek)
+  const isCopyOfCurrentKey = dek !== currentDEK && currentDEK?.equals(dek)
+  if (isCopyOfCurrentKey) wipe(dek)
   else currentDEK = dek
   recomputeAppState()
 }

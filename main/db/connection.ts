@@ -61,7 +61,7 @@ export function closeDatabase(): void {
   journal = null
   if (!closedJournal) return
   closedJournal.connection.close()
-  createEmptyWriteAheadLog()
+  addEmptyWriteAheadLogForBackups()
 }
 
 /**
@@ -69,7 +69,7 @@ export function closeDatabase(): void {
  * copy over a journal whose log still has content, the empty log replaces that log. Otherwise SQLite would write the
  * content of the old log into the restored database and damage it.
  */
-function createEmptyWriteAheadLog(): void {
+function addEmptyWriteAheadLogForBackups(): void {
   try {
     writeFileSync(`${getDbPath()}-wal`, '', { flag: 'wx' })
   } catch {
@@ -106,7 +106,8 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
     migrateSchema(journal.connection)
   } catch (error) {
     const isFileIntact = error instanceof MigrationCompatibilityError || isEnvironmentError(error)
-    const connectionPreserved = preserveConnectionOnMigrationFailure && !isFileIntact
+    const needsRecovery = !isFileIntact
+    const connectionPreserved = preserveConnectionOnMigrationFailure && needsRecovery
     log.error('Database initialization failed', { ...getErrorDetails(error), connectionPreserved })
     if (!connectionPreserved) closeDatabase()
     throw error

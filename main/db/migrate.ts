@@ -79,25 +79,33 @@ function applyOne(
   repair?: (connection: Connection) => void,
 ) {
   logger?.info(`${repair ? 'Repairing and applying' : 'Applying'} migration ${migration.tag}`)
-  // Switch off foreign keys. Otherwise, dropping a table would also delete the rows that refer to it. This must happen
-  // before the transaction begins, because SQLite ignores it inside of one.
-  const foreignKeys = connection.pragma('foreign_keys', { simple: true })
-  if (foreignKeys) connection.pragma('foreign_keys = off')
-
-  const migrationFailure = catchError(() => applyInTransaction(connection, migration, repair))
-  if (migrationFailure)
-    logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: getErrorMessage(migrationFailure.error) })
-
-  const restoreFailure = catchError(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
-  if (migrationFailure && restoreFailure) {
-    throw new Error(
-      `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
-        `Migration error: ${getErrorMessage(migrationFailure.error)}. Restore error: ${getErrorMessage(restoreFailure.error)}`,
-      { cause: migrationFailure.error },
-    )
+  const restoreForeignKeys = switchOffForeignKeys(connection)
+  try {
+    applyInTransaction(connection, migration, repair)
+  } catch (error) {
+    logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: getErrorMessage(error) })
+    try {
+      restoreForeignKeys()
+    } catch (restoreError) {
+      throw new Error(
+        `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
+          `Migration error: ${getErrorMessage(error)}. Restore error: ${getErrorMessage(restoreError)}`,
+        { cause: error },
+      )
+    }
+    throw error
   }
-  if (migrationFailure) throw migrationFailure.error
-  if (restoreFailure) throw restoreFailure.error
+  restoreForeignKeys()
+}
+
+/**
+ * Returns a function that restores the previous setting. With foreign keys, dropping a table would also delete the rows
+ * that refer to it. Call this before the transaction begins, because SQLite ignores it inside of one.
+ */
+function switchOffForeignKeys(connection: Connection): () => void {
+  const wereOn = connection.pragma('foreign_keys', { simple: true })
+  if (wereOn) connection.pragma('foreign_keys = off')
+  return () => connection.pragma(`foreign_keys = ${wereOn ? 'on' : 'off'}`)
 }
 
 function applyInTransaction(connection: Connection, migration: Migration, repair?: (connection: Connection) => void) {
@@ -116,14 +124,5 @@ function runStatements(connection: Connection, { version, tag, statements }: Mig
     } catch (error) {
       throw new MigrationApplyError(version, tag, index, error)
     }
-  }
-}
-
-function catchError(action: () => unknown): { error: unknown } | null {
-  try {
-    action()
-    return null
-  } catch (error) {
-    return { error }
   }
 }

@@ -130,7 +130,7 @@ export class SessionTokenService {
 
   async #performRefresh(): Promise<SessionRefreshOutcome> {
     const oldToken = this.#accessToken
-    const response = await requestTokenFromWindows()
+    const response = await requestTokenFromOpenWindows()
     if (response === 'no_renderer') {
       log.warn('Refresh aborted: no renderer window available')
       return this.#fail('no_renderer')
@@ -162,7 +162,7 @@ export class SessionTokenService {
 }
 
 /** Sends a request for a new token to all windows. Returns the first response. */
-function requestTokenFromWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
+function requestTokenFromOpenWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
   return new Promise((resolve) => {
     const requestId = randomUUID()
     const settle = (response: SessionRefreshResponse | 'no_renderer' | 'timeout') => {
