@@ -10,15 +10,18 @@ import { getDatabase } from '../db/connection.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 export function getSyncCursor(table: SyncedTable | typeof GC_META_KEY): SyncCursor {
-  if (table !== GC_META_KEY) requireSyncTable(table)
-  const state = getDatabase()
-    .prepare<[string], SyncStateRow>('select * from sync_state where table_name = ?')
-    .get(table)
-  const cursor = {
+  if (table === GC_META_KEY) return { lastRemoteUpdatedAt: null, lastRemoteId: null, gcEpoch: getGcEpoch() }
+  const state = findSyncState(requireSyncTable(table))
+  return {
     lastRemoteUpdatedAt: state?.last_remote_updated_at ?? null,
     lastRemoteId: state?.last_remote_id ?? null,
   }
-  return table === GC_META_KEY ? { ...cursor, gcEpoch: state?.gc_epoch ?? null } : cursor
+}
+
+const getGcEpoch = () => findSyncState(GC_META_KEY)?.gc_epoch ?? null
+
+function findSyncState(tableName: string): SyncStateRow | undefined {
+  return getDatabase().prepare<[string], SyncStateRow>('select * from sync_state where table_name = ?').get(tableName)
 }
 
 export function updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string, lastRemoteId?: string): void {
@@ -43,7 +46,7 @@ export function setGcEpoch(gcEpoch: string): void {
 }
 
 /** Returns whether a sync cycle has ever succeeded on this device. Every successful cycle stores the GC epoch. */
-export const hasSyncedOnce = () => getSyncCursor(GC_META_KEY).gcEpoch !== null
+export const hasSyncedOnce = () => getGcEpoch() !== null
 
 export function requireGcEpoch(gcEpoch: string): string {
   if (!gcEpoch?.trim()) throw new Error('GC epoch is required')

@@ -1,6 +1,6 @@
 /**
  * Cleans up days after a complete pull: makes the rows of their images match the images in the text, and deletes
- * analyses of an earlier text. The table `joined_days` lists the days that need this.
+ * analyses of an earlier text.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -14,27 +14,31 @@ import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.t
 import { clearReservations } from '../db-ops/other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite } from '../db-ops/records.ts'
 
+/** Name of the table that lists the days to clean up. */
+const DAYS_TO_CLEAN_UP = 'joined_days'
+
 export function scheduleDayCleanup(entryId: string): void {
-  getDatabase().prepare('insert or ignore into joined_days values (?)').run(entryId)
+  getDatabase().prepare(`insert or ignore into ${DAYS_TO_CLEAN_UP} values (?)`).run(entryId)
 }
 
-export function scheduleCleanupIfUnsynced(entryId: string): void {
+export function scheduleDayCleanupIfUnsynced(entryId: string): void {
   getDatabase()
-    .prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?')
+    .prepare(`insert or ignore into ${DAYS_TO_CLEAN_UP} select entry_id from unsynced_days where entry_id = ?`)
     .run(entryId)
 }
 
 /** Call this only after a complete pull. Before that, images and moments of a day can be missing. */
-export async function cleanUpPulledDays(): Promise<void> {
+export async function runScheduledDayCleanups(): Promise<void> {
   const days = getDatabase()
     .prepare<[], AnalysisEntry>(`
-      select entry_id as entryId, entry_date as entryDate from joined_days join entries on entries.id = entry_id`)
+      select entry_id as entryId, entry_date as entryDate
+      from ${DAYS_TO_CLEAN_UP} join entries on entries.id = entry_id`)
     .all()
   const staleMonths: SynthesisPeriod[] = []
   for (const day of days) {
     getDatabase().transaction(() => {
-      staleMonths.push(...cleanUpDay(day))
-      getDatabase().prepare('delete from joined_days where entry_id = ?').run(day.entryId)
+      staleMonths.push(...reconcileImagesAndAnalysis(day))
+      getDatabase().prepare(`delete from ${DAYS_TO_CLEAN_UP} where entry_id = ?`).run(day.entryId)
     })()
     await nextTurn()
   }
@@ -42,7 +46,7 @@ export async function cleanUpPulledDays(): Promise<void> {
 }
 
 /** Returns the months whose chapter (the story of the month) is out of date now. */
-function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
+function reconcileImagesAndAnalysis(day: AnalysisEntry): SynthesisPeriod[] {
   const { entryId } = day
   const entry = getEntryById(entryId)
   const now = nextWriteTime()
@@ -56,12 +60,11 @@ function cleanUpDay(day: AnalysisEntry): SynthesisPeriod[] {
   return deleteAnalysisResults([day], now).staleMonths
 }
 
-/**
- * Returns whether the analysis of a merged day has to be deleted, because it belongs to an earlier text. An analysis of
- * the current text can only have been started on this device, so its row isn't synced yet.
- */
+/** Returns whether the analysis of a merged day has to be deleted, because it belongs to an earlier text. */
 function isAnalysisOutdated({ id, is_finished }: EntryRow): boolean {
-  return !is_finished || hasSyncedAnalysis(id)
+  // An analysis of the merged text can only have been started on this device, so its row isn't synced yet.
+  const hasAnalysisOfEarlierText = hasSyncedAnalysis(id)
+  return !is_finished || hasAnalysisOfEarlierText
 }
 
 function hasSyncedAnalysis(entryId: string): boolean {

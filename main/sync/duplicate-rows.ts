@@ -55,9 +55,9 @@ function logNewEntryId(oldId: string, newId: string) {
   getDatabase()
     .prepare(`
       insert into change_logs (table_name, entity_id, entry_id, entry_date, action)
-      select 'entries', id, id, entry_date, 'status_change' from entries where id = @to
-      union all select 'entries', @from, @from, entry_date, 'delete' from entries where id = @to`)
-    .run({ from: oldId, to: newId })
+      select 'entries', id, id, entry_date, 'status_change' from entries where id = @newId
+      union all select 'entries', @oldId, @oldId, entry_date, 'delete' from entries where id = @newId`)
+    .run({ oldId, newId })
 }
 
 /**

@@ -8,7 +8,7 @@
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import { EPOCH_BEFORE_ALL_ROWS, type LocalSyncRecord } from '#services/sync/worker-messages.ts'
+import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime, tombstone } from '../db-ops/records.ts'
@@ -81,8 +81,16 @@ export function deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: 
   requireGcEpoch(gcEpoch)
   getDatabase().transaction(() => {
     deleteRowsFromBeforeEpoch(table, ids, gcEpoch)
-    const lostIds = markSyncedRowsAsDirty(table, ids)
-    if (table === 'entries') forgetCommonTexts(lostIds)
+    markLostRowsAsDirty(table, ids)
+  })()
+}
+
+/** Marks synced rows as dirty, because the backend has lost them or their files. Then they are pushed again. */
+export function markLostRowsAsDirty(table: SyncedTable, ids: string[]): void {
+  requireSyncTable(table)
+  getDatabase().transaction(() => {
+    const dirtyIds = markSyncedRowsAsDirty(table, ids)
+    if (table === 'entries') deleteMergeBases(dirtyIds)
   })()
   notifyChangeLogsWritten()
 }
@@ -106,11 +114,11 @@ function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
 }
 
 /**
- * Deletes the common texts of days that the backend has lost. A common text is the last one that both this device and
- * the backend had; a trigger stored it when the day became dirty. If it were kept, the next merge would wrongly
- * conclude that another device had deleted all text of the day.
+ * Deletes the merge bases of days that the backend has lost. The merge base of a day is the last text that this device
+ * and the backend had in common; a trigger stored it when the day became dirty. If it were kept, the next merge would
+ * wrongly conclude that another device had deleted all text of the day.
  */
-function forgetCommonTexts(entryIds: string[]) {
+function deleteMergeBases(entryIds: string[]) {
   getDatabase()
     .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
     .run(JSON.stringify(entryIds))
@@ -123,28 +131,27 @@ function forgetCommonTexts(entryIds: string[]) {
  *
  * Returns false if the row refers to no other row on this device.
  */
-export function deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean {
-  let hasParent = false
+export function deleteOrphanOrMarkParentAsDirty(table: SyncedTable, id: string): boolean {
+  const parents = getForeignKeysOf(requireSyncTable(table)).flatMap((foreignKey) => findParent(foreignKey, id) ?? [])
   getDatabase().transaction(() => {
-    for (const foreignKey of getForeignKeysOf(requireSyncTable(table))) {
-      const parent = findParent(foreignKey, id)
-      if (!parent) continue
-      hasParent = true
+    for (const parent of parents) {
       if (parent.deleted_at) {
         tombstone(table, [id], nextWriteTime())
-        return
+        break
       }
-      deleteOrMarkAsDirty(foreignKey.parent, [parent.id], EPOCH_BEFORE_ALL_ROWS)
+      markLostRowsAsDirty(parent.table, [parent.id])
     }
   })()
   notifyChangeLogsWritten()
+  const hasParent = parents.length > 0
   return hasParent
 }
 
-function findParent({ table, column, parent }: ForeignKey, id: string): IdAndDeletion | undefined {
-  return getDatabase()
+function findParent({ table, column, parent }: ForeignKey, id: string) {
+  const row = getDatabase()
     .prepare<[string], IdAndDeletion>(
       `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
     )
     .get(id)
+  return row && { table: parent, ...row }
 }

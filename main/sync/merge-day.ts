@@ -24,11 +24,11 @@ function readDayVersion({ content, is_finished, updated_at, deleted_at }: EntryR
   return { blocks, is_finished, updated_at, deleted_at }
 }
 
-const hasSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
+const areBlocksEqual = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
 
 /** Compares everything except the times. */
 const isSameVersion = (a: DayVersion, b: DayVersion) =>
-  hasSameText(a.blocks, b.blocks) &&
+  areBlocksEqual(a.blocks, b.blocks) &&
   a.is_finished === b.is_finished &&
   (a.deleted_at === null) === (b.deleted_at === null)
 
@@ -44,35 +44,30 @@ export function mergeDay(localRow: EntryRow, pulledRow: EntryRow): boolean {
   if (!local) return false
 
   const merged = pulled ? mergeVersions(id, local, pulled) : local
-  const isLocalUnchanged = isSameVersion(merged, local)
-  const isPulledUnchanged = pulled !== null && isSameVersion(merged, pulled)
-  if (isPulledUnchanged) {
-    if (isLocalUnchanged) recordTimestampChange(id, local.updated_at, pulled.updated_at)
-    return false
+  const isNewVersion = !pulled || !isSameVersion(merged, pulled)
+  const newUpdatedAt = isNewVersion ? nextWriteTime(pulledRow.updated_at) : pulledRow.updated_at
+  if (isNewVersion) {
+    storeMergedVersion(id, merged, newUpdatedAt)
+    storeMergeBase(id, pulled?.blocks ?? null)
+    scheduleDayCleanup(id)
   }
-  const now = nextWriteTime(pulledRow.updated_at)
-  storeMergedVersion(id, merged, now)
-  if (isLocalUnchanged) recordTimestampChange(id, local.updated_at, now)
-  storeCommonText(id, pulled?.blocks ?? null)
-  scheduleDayCleanup(id)
-  return true
+  const hasOnlyTimeChanged = isSameVersion(merged, local)
+  if (hasOnlyTimeChanged) recordTimestampChange(id, local.updated_at, newUpdatedAt)
+  return isNewVersion
 }
 
 function mergeVersions(entryId: string, local: DayVersion, pulled: DayVersion): DayVersion {
   const isLocalLater = Date.parse(local.updated_at) > Date.parse(pulled.updated_at)
   const [later, earlier] = isLocalLater ? [local, pulled] : [pulled, local]
-  const blocks = hasSameText(local.blocks, pulled.blocks)
+  const blocks = areBlocksEqual(local.blocks, pulled.blocks)
     ? local.blocks
-    : mergeTexts(findCommonText(entryId, pulled.blocks), later.blocks, earlier.blocks)
-  const isEmpty = isContentEmpty(JSON.stringify(blocks))
-  return {
-    blocks,
-    // If the merge has changed the text, the user has to finish the day again.
-    is_finished: later.is_finished && hasSameText(blocks, later.blocks),
-    updated_at: later.updated_at,
-    // If any text is left, the day is restored.
-    deleted_at: isEmpty ? (later.deleted_at ?? earlier.deleted_at) : null,
-  }
+    : mergeTexts(findMergeBase(entryId, pulled.blocks), later.blocks, earlier.blocks)
+  // If the merge has changed the text, the user has to finish the day again.
+  const isStillFinished = later.is_finished && areBlocksEqual(blocks, later.blocks)
+  // If any text is left, the day is restored.
+  const isDayEmpty = isContentEmpty(JSON.stringify(blocks))
+  const deletedAt = isDayEmpty ? (later.deleted_at ?? earlier.deleted_at) : null
+  return { blocks, is_finished: isStillFinished, updated_at: later.updated_at, deleted_at: deletedAt }
 }
 
 function storeMergedVersion(id: string, { blocks, is_finished, deleted_at }: DayVersion, now: string) {
@@ -88,22 +83,25 @@ function storeMergedVersion(id: string, { blocks, is_finished, deleted_at }: Day
   updateRow('entries', id, columns, now)
 }
 
-/** Stores the pulled text as the last one that this device and the backend had in common. The next merge needs it. */
-function storeCommonText(entryId: string, blocks: EntryBlock[] | null) {
+/**
+ * Stores the pulled text as the merge base: the last text that this device and the backend had in common. The next
+ * merge needs it.
+ */
+function storeMergeBase(entryId: string, blocks: EntryBlock[] | null) {
   getDatabase()
     .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')
     .run(entryId, blocks && JSON.stringify(blocks))
 }
 
 /** Returns the last text that this device and the backend had in common, or null if there is none. */
-function findCommonText(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock[] | null {
-  const day = getDatabase()
+function findMergeBase(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock[] | null {
+  const unsyncedDay = getDatabase()
     .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
     .get(entryId)
-  if (!day) return null
+  if (!unsyncedDay) return null
   // The backend may have stored the last push of this device although its confirmation was lost. In that case, the
   // pulled text is the pushed one, and both have it in common.
-  const pushedBlocks = day.pushed_text ? parseEntryBlocks(day.pushed_text) : null
-  const hasPushArrived = pushedBlocks !== null && hasSameText(pushedBlocks, pulledBlocks)
-  return hasPushArrived ? pulledBlocks : parseEntryBlocks(day.common_text)
+  const pushedBlocks = unsyncedDay.pushed_text ? parseEntryBlocks(unsyncedDay.pushed_text) : null
+  const hasPushArrived = pushedBlocks !== null && areBlocksEqual(pushedBlocks, pulledBlocks)
+  return hasPushArrived ? pulledBlocks : parseEntryBlocks(unsyncedDay.common_text)
 }

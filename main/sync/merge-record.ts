@@ -20,7 +20,7 @@ import {
   reserveForOtherDevice,
 } from '../db-ops/other-device-reservations.ts'
 import { insertStoredRow, nextWriteTime, tombstone, tombstoneRowsBy } from '../db-ops/records.ts'
-import { scheduleCleanupIfUnsynced, scheduleDayCleanup } from './day-cleanup.ts'
+import { scheduleDayCleanup, scheduleDayCleanupIfUnsynced } from './day-cleanup.ts'
 import { changeRowId, findDuplicateId } from './duplicate-rows.ts'
 import { findMissingParents } from './foreign-keys.ts'
 import { mergeDay } from './merge-day.ts'
@@ -72,12 +72,9 @@ function mergeIntoLocalRow(
     return 'applied'
   }
   if (hasUnsyncedChanges(local)) {
-    if (table === 'entries') {
-      const isMerged = mergeDay(local as unknown as EntryRow, row as unknown as EntryRow)
-      if (isMerged) return 'applied'
-    } else if (!shouldReplaceLocalChanges(table, local, row)) {
-      return 'unchanged'
-    }
+    const keptVersion = resolveConflict(table, local, row)
+    if (keptVersion === 'merged') return 'applied'
+    if (keptVersion === 'local') return 'unchanged'
   }
   if (duplicateId) tombstone(table, [duplicateId], nextWriteTime(row.updated_at))
   replaceLocalRow(table, local, record)
@@ -86,38 +83,62 @@ function mergeIntoLocalRow(
 }
 
 /**
+ * Decides which version of a row is kept if it was changed both on this device and on another one. The texts of a day
+ * are merged if possible. The merged version is then already stored.
+ */
+function resolveConflict(
+  table: SyncedTable,
+  local: LocalSyncRecord,
+  pulled: LocalSyncRecord,
+): 'local' | 'pulled' | 'merged' {
+  if (table === 'entries') {
+    const isMerged = mergeDay(local as unknown as EntryRow, pulled as unknown as EntryRow)
+    return isMerged ? 'merged' : 'pulled'
+  }
+  return shouldReplaceLocalChanges(table, local, pulled) ? 'pulled' : 'local'
+}
+
+/**
  * Merges a pulled row into a local row that stands for the same thing, but has another id. The local row takes over the
- * pulled id. But the id of an analysis can't change, because it identifies one run of the analysis. So a local analysis
- * is deleted instead, with all its results.
+ * pulled id.
  */
 function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: PulledRecord) {
-  const { row } = record
   if (table === 'entry_analysis') {
-    const entryId = String(row.entry_id)
-    deleteAnalysisResults([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
-    insertPulledRow(table, record)
+    replaceAnalysisOfSameDay(record)
     return
   }
+  const { row } = record
   changeRowId(table, duplicateId, row.id)
   if (table === 'settings') replaceDefaultSettings(row)
   const local = findRow(table, row.id)
   if (local) mergeIntoLocalRow(table, local, record, null)
 }
 
+/**
+ * Deletes the local analysis of a day with all its results, and stores the pulled one. The two can't be merged, because
+ * the id of an analysis identifies one run of the analysis.
+ */
+function replaceAnalysisOfSameDay(record: PulledRecord) {
+  const entryId = String(record.row.entry_id)
+  deleteAnalysisResults([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
+  insertPulledRow('entry_analysis', record)
+}
+
 const hasUnsyncedChanges = (local: LocalSyncRecord) => local.sync_status !== SYNC_STATUS.SYNCED
 
 function replaceLocalRow(table: SyncedTable, local: LocalSyncRecord, { row, unreadable = [] }: PulledRecord) {
-  storePulledRow(table, row)
+  overwriteWithPulledRow(table, row)
   rememberUnreadableFields(table, row.id, unreadable)
   // A reservation leaves the work on a day or thread to another device. If the row has unsynced changes, this device is
   // probably doing that work itself, so don't change the reservations.
-  if (!hasUnsyncedChanges(local)) updateReservations(table, row)
+  const isWorkedOnByThisDevice = hasUnsyncedChanges(local)
+  if (!isWorkedOnByThisDevice) updateReservations(table, row)
   if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
 }
 
 /** Stores a pulled row, but keeps the local values of some columns. These values are pushed again. */
 function replaceLocalRowExcept(table: SyncedTable, { row, unreadable = [] }: PulledRecord, keptColumns: string[]) {
-  storePulledRow(table, row, { except: keptColumns })
+  overwriteWithPulledRow(table, row, { except: keptColumns })
   getDatabase()
     .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
     .run(nextWriteTime(row.updated_at), row.id)
@@ -150,12 +171,12 @@ function invalidateEmbeddingIfChanged(local: LocalSyncRecord, moment: LocalSyncR
  */
 function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
   const entryId = String(entry_id)
-  if (!deleted_at) {
-    scheduleCleanupIfUnsynced(entryId)
-    return
+  if (deleted_at) {
+    const isDeletionNew = local && !local.deleted_at
+    if (isDeletionNew) deleteUnsyncedMoments(entryId, nextWriteTime())
+  } else {
+    scheduleDayCleanupIfUnsynced(entryId)
   }
-  const wasDeletedOnOtherDevice = local && !local.deleted_at
-  if (wasDeletedOnOtherDevice) deleteUnsyncedMoments(entryId, nextWriteTime())
 }
 
 /**
@@ -163,19 +184,17 @@ function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, l
  * on which a day was finished also analyses the day, and writes the profiles of its new threads.
  */
 function updateReservations(table: SyncedTable, row: LocalSyncRecord) {
-  if (table === 'threads' && !row.summary) reserveForOtherDevice(row.id)
+  const isThreadWithoutProfile = table === 'threads' && !row.summary
+  if (isThreadWithoutProfile) reserveForOtherDevice(row.id)
   if (table === 'entries') reserveFinishedDayForOtherDevice(row.id)
-  if (table === 'entry_analysis') updateReservationByAnalysis(row)
+  if (table === 'entry_analysis') updateReservationOfAnalysedDay(row)
 }
 
-function updateReservationByAnalysis({ entry_id, status, deleted_at }: LocalSyncRecord) {
+function updateReservationOfAnalysedDay({ entry_id, status, deleted_at }: LocalSyncRecord) {
   const entryId = String(entry_id)
   const isAnalysedByOtherDevice = !deleted_at && (status === 'running' || status === 'done')
-  if (isAnalysedByOtherDevice) {
-    reserveForOtherDevice(entryId)
-    return
-  }
-  clearReservations([entryId])
+  if (isAnalysedByOtherDevice) reserveForOtherDevice(entryId)
+  else clearReservations([entryId])
   // The analysis was deleted, because the day was reopened on another device. If the day has been finished again since,
   // leave the new analysis to that device, too.
   if (deleted_at) reserveFinishedDayForOtherDevice(entryId)
@@ -205,8 +224,8 @@ function shouldReplaceLocalChanges(table: SyncedTable, local: LocalSyncRecord, p
   // A deleted analysis is never restored: the next attempt gets a new row.
   if (table === 'entry_analysis' && pulled.deleted_at) return true
   if (isOwnUnconfirmedPush(pulled)) {
-    const hasChangedSincePush = !hasSameValues(pulled, local)
-    return !hasChangedSincePush
+    const isUnchangedSincePush = hasSameValues(pulled, local)
+    return isUnchangedSincePush
   }
   return Date.parse(pulled.updated_at) > Date.parse(local.updated_at)
 }
@@ -222,8 +241,7 @@ function findKeptColumns(
   { row: pulled, unreadable = [] }: PulledRecord,
 ): string[] {
   if (pulled.deleted_at || local.deleted_at) return []
-  const isVectorMissing = table === 'moment_embeddings' && local.vector && !pulled.vector
-  if (isVectorMissing && local.model === pulled.model) return ['status', 'vector']
+  if (table === 'moment_embeddings' && canKeepLocalVector(local, pulled)) return ['status', 'vector']
 
   const isReadableLocally = (field: string) => local[field] && local[field] !== UNREADABLE_TEXT
   const keptFields = unreadable.filter(isReadableLocally)
@@ -231,8 +249,15 @@ function findKeptColumns(
   return isTextKept ? ['content', 'word_count', 'is_finished'] : keptFields
 }
 
+/**
+ * Returns whether the local vector is still useful: the pulled row has none, and belongs to the same embedding model.
+ */
+function canKeepLocalVector(local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
+  return Boolean(local.vector) && !pulled.vector && local.model === pulled.model
+}
+
 /** Stores a pulled row over the local one. Columns that the pulled row doesn't have keep their values. */
-function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
+function overwriteWithPulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
   const stored = toStoredRow({ ...row, sync_status: SYNC_STATUS.SYNCED })
   const columns = Object.keys(stored).filter((column) => column !== 'id' && !except.includes(column))
   const assignments = columns.map((column) => `${column} = @${column}`)

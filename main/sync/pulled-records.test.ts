@@ -25,7 +25,6 @@ import { getSettings, upsertSettings } from '../db-ops/settings.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findThreadIdsWithDueProfile } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
-import { doFollowUpWork } from './follow-up-work.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import {
   claimDirtyRowsForPush,
@@ -35,6 +34,7 @@ import {
   resetToDirtyBatch,
 } from './pushed-rows.ts'
 import { initSyncManager } from './sync-manager.ts'
+import { cleanUpAndNotifyAfterPull } from './work-after-pull.ts'
 
 useTestJournal()
 
@@ -72,7 +72,7 @@ const pullDay = (paragraphs: string | null, rest: Partial<Tables['entries']> = {
     ...rest,
   })
 const completePull = () =>
-  doFollowUpWork(
+  cleanUpAndNotifyAfterPull(
     SYNC_TABLES.map(({ name }): TablePullResult => {
       return { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
     }),

@@ -13,10 +13,10 @@ import {
 import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content-migration.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
-import { noteFollowUpWork } from './follow-up-work.ts'
 import { findMissingParents } from './foreign-keys.ts'
 import { mergeRecord } from './merge-record.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
+import { planWorkAfterPull } from './work-after-pull.ts'
 
 /**
  * Milliseconds to merge pulled rows before they are committed and other work gets its turn. The commit can take four
@@ -31,11 +31,13 @@ const TURN_MS = 6
 export async function applyPulledRecords(table: SyncedTable, records: PulledRecord[]): Promise<PulledApplyResult> {
   requireSyncTable(table)
   const result: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
-  const remaining = [...records]
+  let remaining = records
   while (remaining.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const mergeSomeRecords = getDatabase().transaction(() => mergeUntilTurnEnds(table, remaining, result))
-    const { appliedIds, staleMonths } = withoutWaitingForDisk(mergeSomeRecords)
+    const { appliedIds, staleMonths, laterRecords } = withoutWaitingForDisk(() =>
+      applyFirstRecords(table, remaining, result),
+    )
+    remaining = laterRecords
     if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
     if (appliedIds.length > 0) notifyChangeLogsWritten()
     if (table === 'moments') await migratePulledMomentContent(appliedIds)
@@ -45,54 +47,82 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
   return result
 }
 
-/** Merges records until `TURN_MS` have passed. Removes them from `remaining`, and adds their results to `result`. */
-function mergeUntilTurnEnds(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
+/** Applies as many records as there is time for, in one transaction. Returns the others as `laterRecords`. */
+function applyFirstRecords(table: SyncedTable, records: PulledRecord[], result: PulledApplyResult) {
+  return getDatabase().transaction(() => {
+    const { appliedIds, staleDays, laterRecords } = mergeUntilTurnEnds(table, records, result)
+    if (appliedIds.length > 0) {
+      planWorkAfterPull(table, appliedIds)
+      if (CHAPTER_TABLES.includes(table)) addTableToChangeLog(table)
+    }
+    const staleMonths = markSynthesesStaleForPulledDatesInTransaction(staleDays)
+    return { appliedIds, staleMonths, laterRecords }
+  })()
+}
+
+/** Merges records until `TURN_MS` have passed, and adds their outcomes to `result`. */
+function mergeUntilTurnEnds(table: SyncedTable, records: PulledRecord[], result: PulledApplyResult) {
   const turnEnd = performance.now() + TURN_MS
   const appliedIds: string[] = []
   const staleDays: DayKey[] = []
-  do {
-    const record = remaining.shift()
-    if (!record) break
-    const { row } = record
+  let mergedCount = 0
+  for (const record of records) {
     // Find these days first: merging a deleted thread also deletes the relations by which its days are found.
-    const affectedDays = findDaysWithStaleChapters(table, row)
-    const outcome = mergeRecord(table, record)
-    if (outcome === 'applied') {
-      appliedIds.push(row.id)
+    const affectedDays = findDaysWithStaleChapters(table, record.row)
+    const isApplied = mergeAndCount(table, record, result)
+    if (isApplied) {
+      appliedIds.push(record.row.id)
       staleDays.push(...affectedDays)
-    } else if (outcome === 'waiting') {
-      result.waiting.push(row.id)
-      result.missing.push(...findMissingParents(table, row))
-    } else {
-      result.conflicts++
     }
-  } while (performance.now() < turnEnd)
-  result.applied += appliedIds.length
-  if (appliedIds.length > 0) {
-    noteFollowUpWork(table, appliedIds)
-    if (CHAPTER_TABLES.includes(table)) logChangedChapters(table)
+    mergedCount++
+    if (performance.now() >= turnEnd) break
   }
-  return { appliedIds, staleMonths: markSynthesesStaleForPulledDatesInTransaction(staleDays) }
+  return { appliedIds, staleDays, laterRecords: records.slice(mergedCount) }
+}
+
+/**
+ * Merges a record, and adds the outcome to `result`. Returns whether the record has changed something on this device.
+ */
+function mergeAndCount(table: SyncedTable, record: PulledRecord, result: PulledApplyResult): boolean {
+  const outcome = mergeRecord(table, record)
+  if (outcome === 'applied') result.applied++
+  if (outcome === 'unchanged') result.conflicts++
+  if (outcome === 'waiting') {
+    result.waiting.push(record.row.id)
+    result.missing.push(...findMissingParents(table, record.row))
+  }
+  return outcome === 'applied'
 }
 
 const CHAPTER_TABLES: SyncedTable[] = ['syntheses', 'monthly_syntheses']
 
 /** Tells the windows to read the chapters again. These tables have no trigger that writes into `change_logs`. */
-function logChangedChapters(table: SyncedTable) {
+function addTableToChangeLog(table: SyncedTable) {
   getDatabase().prepare(`insert into change_logs (table_name, action) values (?, 'upsert')`).run(table)
 }
 
 /** Returns the days whose chapters become stale when this pulled row is stored. */
 function findDaysWithStaleChapters(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
-  if (table === 'entry_analysis') {
-    const day = getEntryDateById(String(row.entry_id))
-    return day ? [day] : []
+  const isDeletion = Boolean(row.deleted_at)
+  const makesChaptersStale = isDeletion || table === 'entry_analysis'
+  return makesChaptersStale ? findDaysOfRow(table, row) : []
+}
+
+function findDaysOfRow(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
+  switch (table) {
+    case 'entry_analysis': {
+      const day = getEntryDateById(String(row.entry_id))
+      return day ? [day] : []
+    }
+    case 'entries':
+      return [String(row.entry_date)]
+    case 'moments':
+      return [String(row.date)]
+    case 'threads':
+      return findDaysOfThread(row.id)
+    default:
+      return []
   }
-  if (!row.deleted_at) return []
-  if (table === 'entries') return [String(row.entry_date)]
-  if (table === 'moments') return [String(row.date)]
-  if (table === 'threads') return findDaysOfThread(row.id)
-  return []
 }
 
 function findDaysOfThread(threadId: string): DayKey[] {

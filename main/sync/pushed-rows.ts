@@ -90,10 +90,11 @@ function markAsBeingPushed(table: SyncedTable, ids: string[]) {
  * next pull returns the text, and this device recognises it as its own.
  */
 function rememberPushedTexts(entryIds: string[]) {
+  const textOrEmptyListSql = "coalesce(iif(deleted_at is null, content, null), '[]')"
   getDatabase()
     .prepare(`
       insert into unsynced_days (entry_id, pushed_text)
-      select id, coalesce(iif(deleted_at is null, content, null), '[]') from entries
+      select id, ${textOrEmptyListSql} from entries
       where id in (select value from json_each(?))
       on conflict (entry_id) do update set pushed_text = excluded.pushed_text`)
     .run(JSON.stringify(entryIds))
@@ -145,18 +146,23 @@ export function markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowled
   const updateRow = getDatabase().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
   getDatabase().transaction(() => {
     for (const { id, serverUpdatedAt } of confirmations) {
-      idsBeingPushed.delete(id)
-      unconfirmedVersions.delete(id)
+      forgetPush(id)
       const row = selectRow.get(id)
       if (!row || row.sync_status === 'synced') continue
-      const hasChangedSince = row.sync_status === 'dirty'
-      const newUpdatedAt = hasChangedSince ? ensureLaterThan(row.updated_at, serverUpdatedAt) : serverUpdatedAt
-      updateRow.run(newUpdatedAt, hasChangedSince ? 'dirty' : 'synced', id)
+      const wasChangedDuringPush = row.sync_status === 'dirty'
+      const newUpdatedAt = wasChangedDuringPush ? ensureLaterThan(row.updated_at, serverUpdatedAt) : serverUpdatedAt
+      const newStatus = wasChangedDuringPush ? 'dirty' : 'synced'
+      updateRow.run(newUpdatedAt, newStatus, id)
       if (VERSIONED_TABLES.includes(table)) recordTimestampChange(id, row.updated_at, newUpdatedAt)
-      if (hasChangedSince && table === 'entries') confirmPushedText(id)
+      if (wasChangedDuringPush && table === 'entries') confirmPushedText(id)
     }
     if (table === 'chat_messages') keepMessageOrder(getChatIds(confirmations.map(({ id }) => id)))
   })()
+}
+
+function forgetPush(id: string) {
+  idsBeingPushed.delete(id)
+  unconfirmedVersions.delete(id)
 }
 
 /**

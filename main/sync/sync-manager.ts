@@ -36,9 +36,9 @@ import {
   isCompleteExceptImages,
   shouldSyncMoreImages,
 } from './results.ts'
-import { saveVerifiedUpgrade } from './save-verified-upgrade.ts'
 import { type Credentials, findReasonNotToSync, isSyncPaused, isSyncPossible } from './start-conditions.ts'
 import { type SyncRun, startSyncRun } from './sync-run.ts'
+import { verifyAndSaveUpgrade } from './verify-and-save-upgrade.ts'
 import { WritingGate } from './writing-gate.ts'
 
 const log = createLogger('SyncManager')
@@ -272,7 +272,10 @@ export class SyncManager {
     const wasCancelled = this.#activeRun !== run
     if (wasCancelled) return failedSyncResult(CANCELLED)
     this.#activeRun = null
-    return this.#handleResult(mode, mode === 'upgrade' ? saveVerifiedUpgrade(result, code, credentials.userId) : result)
+    return this.#handleResult(
+      mode,
+      mode === 'upgrade' ? verifyAndSaveUpgrade(result, code, credentials.userId) : result,
+    )
   }
 
   /** Shows the error, because the window must not say that everything is synced while nothing can be sent. */

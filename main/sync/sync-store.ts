@@ -43,11 +43,11 @@ export function countUnsyncedByTableRaw(connection: Connection = getDatabase()):
   return countForEachTable((table) => {
     try {
       if (!tableExists(connection, table)) return 0
-      if (columnExists(connection, table, 'sync_status')) return countUnsynced(connection, table)
+      if (!columnExists(connection, table, 'sync_status')) throw new UnsyncedStateUnreadableError(table)
+      return countUnsynced(connection, table)
     } catch (error) {
-      throw new UnsyncedStateUnreadableError(table, error)
+      throw error instanceof UnsyncedStateUnreadableError ? error : new UnsyncedStateUnreadableError(table, error)
     }
-    throw new UnsyncedStateUnreadableError(table)
   })
 }
 

@@ -19,11 +19,17 @@ import {
 } from '../db-ops/image-attachments.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { adoptRemoteId } from './duplicate-rows.ts'
-import { doFollowUpWork } from './follow-up-work.ts'
-import { deleteOrMarkAsDirty, deleteRowOrMarkParentAsDirty, garbageCollectLocal, listSyncedRows } from './garbage.ts'
+import {
+  deleteOrMarkAsDirty,
+  deleteOrphanOrMarkParentAsDirty,
+  garbageCollectLocal,
+  listSyncedRows,
+  markLostRowsAsDirty,
+} from './garbage.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
 import { withoutWaitingForDisk } from './sync-store.ts'
+import { cleanUpAndNotifyAfterPull } from './work-after-pull.ts'
 
 const log = createLogger('WorkerBridge')
 
@@ -40,7 +46,7 @@ const operations: Operations = {
   setGcEpoch,
   garbageCollectLocal,
   applyPulledRecords,
-  doFollowUpWork,
+  cleanUpAndNotifyAfterPull,
   resetSyncingToDirty,
   claimDirtyRowsForPush,
   markSyncedBatch,
@@ -48,7 +54,8 @@ const operations: Operations = {
   adoptRemoteId,
   listSyncedRows,
   deleteOrMarkAsDirty,
-  deleteRowOrMarkParentAsDirty,
+  markLostRowsAsDirty,
+  deleteOrphanOrMarkParentAsDirty,
   getAllActiveAttachmentFileRecords,
   takeDamagedImageIds,
   getKeptAttachmentIds,

@@ -193,7 +193,7 @@ export interface SyncDatabase {
    * Does the work that needs a complete pull, such as cleaning up merged days. Call this once in every cycle, after all
    * tables have been pulled and before the first row is pushed.
    */
-  doFollowUpWork(results: TablePullResult[]): void
+  cleanUpAndNotifyAfterPull(results: TablePullResult[]): void
 
   /** Marks all rows as dirty again that an interrupted cycle has left as "syncing". */
   resetSyncingToDirty(): void
@@ -220,12 +220,14 @@ export interface SyncDatabase {
    * the tables in the reverse order of `SYNCED_TABLES`, so that rows are deleted before the rows that they refer to.
    */
   deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void
+  /** Marks synced rows as dirty, because the backend has lost them or their files. */
+  markLostRowsAsDirty(table: SyncedTable, ids: string[]): void
   /**
    * Handles a row that the backend has refused, because it doesn't have the row's parent (the row that it refers to).
    * If the parent is deleted on this device, the row is deleted, too. Otherwise the parent becomes dirty, so that it is
    * pushed again. Returns false if the row refers to no other row on this device.
    */
-  deleteRowOrMarkParentAsDirty(table: SyncedTable, id: string): boolean
+  deleteOrphanOrMarkParentAsDirty(table: SyncedTable, id: string): boolean
 
   /** Returns all images that aren't deleted, newest day first. */
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]

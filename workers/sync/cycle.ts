@@ -1,5 +1,6 @@
 /** Runs one sync cycle: pulls what other devices have written, then pushes what was written on this device. */
 
+import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { assertRemoteCryptoV2 } from '#services/backend/client.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -19,7 +20,7 @@ import {
   type RemoteGcMetadata,
   removeOldTombstones,
 } from './missed-deletions.ts'
-import { getPullResults, pullAllTables } from './pull.ts'
+import { getPullResults, type PulledTable, pullAllTables } from './pull.ts'
 import { pushAllTables } from './push.ts'
 import type { SyncSession } from './session.ts'
 import { upgradeRemoteCiphertext } from './upgrade.ts'
@@ -51,8 +52,7 @@ async function pullAndPush(session: SyncSession, onReport: (report: SyncReport) 
   const outcome = getCompletedSyncOutcome(pullResults, pushResults)
   if (outcome === 'success' && gc) await removeOldTombstones(session, gc)
 
-  const pulledImageIds = pulledTables.get('entry_attachments')?.ids ?? new Set()
-  const areImagesMissing = session.mode === 'normal' && (await syncImageFiles(session, pulledImageIds, outcome))
+  const areImagesMissing = await syncImageFiles(session, pulledTables, outcome)
   const result = { outcome, pullResults, pushResults, areImagesMissing }
   if (outcome === 'partial') {
     logPartialCycle(session, pullResults, pushResults)
@@ -91,18 +91,20 @@ function logPartialCycle(session: SyncSession, pullResults: TablePullResult[], p
 
 /**
  * Downloads missing image files, and deletes those that aren't needed any more. Returns whether some are still missing,
- * because the time for images was over.
+ * because the time for images was over. Only normal cycles do this.
  */
 async function syncImageFiles(
   session: SyncSession,
-  pulledImageIds: Set<string>,
+  pulledTables: Map<SyncedTable, PulledTable>,
   outcome: 'success' | 'partial',
 ): Promise<boolean> {
-  const isComplete = await tryOptionalStep('Background attachment download pass failed', () =>
-    exchangeImages(session, pulledImageIds),
+  if (session.mode !== 'normal') return false
+  const pulledIds = pulledTables.get('entry_attachments')?.ids ?? new Set()
+  const areImagesMissing = await tryOptionalStep('Background attachment download pass failed', () =>
+    exchangeImages(session, pulledIds),
   )
   if (outcome === 'success') await tryOptionalStep('Attachment prune pass failed', () => pruneOrphanedImages(session))
-  return isComplete === false
+  return areImagesMissing ?? false
 }
 
 /** Runs a step whose failure is only logged, because the cycle can succeed without it. Returns undefined then. */

@@ -5,15 +5,12 @@ import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/err
 
 /**
  * Returns whether an error of the backend ends the whole cycle. Without a connection or a valid token, no other request
- * can succeed either. A request that was too large also counts, so callers should first try it again with fewer rows.
+ * can succeed either. A request that was too slow or too large also counts, so callers should first try it again with
+ * fewer rows.
  */
 export function isCycleFatalRemoteError(error: unknown): boolean {
-  return (
-    error instanceof FatalSyncError ||
-    shouldRetryWithFewerRows(error) ||
-    isTokenError(error) ||
-    isConnectionError(error)
-  )
+  const wasTooSlowOrTooLarge = shouldRetryWithFewerRows(error)
+  return error instanceof FatalSyncError || wasTooSlowOrTooLarge || isTokenError(error) || isConnectionError(error)
 }
 
 /** PostgREST's code for an invalid token. */

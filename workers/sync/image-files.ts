@@ -28,12 +28,17 @@ const IMAGE_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
 /**
- * Returns whether this cycle still has time to transfer images. The time starts with the first call. Only normal cycles
- * transfer images, because the user has to wait until an upgrade or a restore has ended.
+ * Returns whether this cycle still has time to transfer images. Only normal cycles transfer images, because the user
+ * has to wait until an upgrade or a restore has ended.
  */
 export function hasTimeForImages(session: SyncSession): boolean {
-  session.imagesStartedAt ??= performance.now()
-  return session.mode === 'normal' && performance.now() - session.imagesStartedAt < IMAGE_TIME_MS
+  return session.mode === 'normal' && performance.now() < getImageDeadline(session)
+}
+
+/** The time for images starts with the first call. */
+function getImageDeadline(session: SyncSession): number {
+  session.imageDeadline ??= performance.now() + IMAGE_TIME_MS
+  return session.imageDeadline
 }
 
 type ImageRow = Pick<AttachmentFileRecord, 'id'> & { storage_key?: unknown; metadata?: unknown }
@@ -57,7 +62,8 @@ function assertFileMatchesRow({ dek }: SyncSession, { metadata }: ImageRow, enve
 }
 
 /**
- * Downloads the images that are missing or damaged on this device. Returns whether there was time for all of them.
+ * Downloads the images that are missing or damaged on this device. Returns whether some are still missing, because
+ * there was no time for them.
  *
  * Also uploads the files of images whose rows have just been pulled, if the backend doesn't have them: another device
  * may have restored a deleted image, but no longer have its file.
@@ -65,25 +71,25 @@ function assertFileMatchesRow({ dek }: SyncSession, { metadata }: ImageRow, enve
 export async function exchangeImages(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
   const intactFiles = await listIntactFiles(session)
-  let hadTimeForAll = true
+  const isMissing = ({ id }: AttachmentFileRecord) => !intactFiles.has(getFileName(id))
+  const recordsToTransfer = records.filter((record) => isMissing(record) || pulledIds.has(record.id))
+  let areImagesMissing = false
   const failures: unknown[] = []
-  await forEachInParallel(records, IMAGES_AT_ONCE, async (record) => {
-    const isMissing = !intactFiles.has(getFileName(record.id))
-    const mayNeedUpload = !isMissing && pulledIds.has(record.id)
-    if (isMissing && !hasTimeForImages(session)) {
-      hadTimeForAll = false
-    } else if (isMissing) {
+  await forEachInParallel(recordsToTransfer, IMAGES_AT_ONCE, async (record) => {
+    if (!hasTimeForImages(session)) {
+      areImagesMissing ||= isMissing(record)
+    } else if (isMissing(record)) {
       await downloadImage(session, record).catch((error) => failures.push(error))
-    } else if (mayNeedUpload && hasTimeForImages(session)) {
+    } else {
       await uploadImage(session, record).catch((error) => {
         failures.push(error)
-        session.imagesToPushAgain.push(record.id)
+        session.imageRowsToPushAgain.push(record.id)
       })
     }
   })
   logFailures('Attachment files were not synchronised; core sync remains usable', failures)
-  await markForPush(session, 'entry_attachments', session.imagesToPushAgain.splice(0))
-  return hadTimeForAll
+  await markForPush(session, 'entry_attachments', session.imageRowsToPushAgain.splice(0))
+  return areImagesMissing
 }
 
 /**
@@ -135,17 +141,23 @@ const isImageFile = (name: string) => IMAGE_FILE.test(name) || name.endsWith('.p
 export async function pruneOrphanedImages({ attachmentsDir, journal }: SyncSession): Promise<void> {
   const files = (await listFiles(attachmentsDir)).filter(isImageFile)
   const keptFiles = new Set((await journal.getKeptAttachmentIds()).map(getFileName))
-  const oldFiles: string[] = []
-  for (const name of files) {
-    if (keptFiles.has(name)) continue
-    const { mtimeMs } = await stat(join(attachmentsDir, name))
-    if (Date.now() - mtimeMs > DAY_MS) oldFiles.push(name)
-  }
+  const otherFiles = files.filter((name) => !keptFiles.has(name))
+  const oldFiles = await findFilesOlderThanDay(attachmentsDir, otherFiles)
   if (oldFiles.length === 0) return
 
   const shownIds = await journal.getShownAttachmentIds(oldFiles.map((name) => name.slice(0, ID_LENGTH)))
-  const shownFiles = shownIds.map(getFileName)
-  for (const name of oldFiles) if (!shownFiles.includes(name)) await rm(join(attachmentsDir, name), { force: true })
+  const filesShownInTexts = shownIds.map(getFileName)
+  const orphanedFiles = oldFiles.filter((name) => !filesShownInTexts.includes(name))
+  for (const name of orphanedFiles) await rm(join(attachmentsDir, name), { force: true })
+}
+
+async function findFilesOlderThanDay(folder: string, names: string[]): Promise<string[]> {
+  const oldFiles: string[] = []
+  for (const name of names) {
+    const { mtimeMs } = await stat(join(folder, name))
+    if (Date.now() - mtimeMs > DAY_MS) oldFiles.push(name)
+  }
+  return oldFiles
 }
 
 async function listFiles(folder: string): Promise<string[]> {

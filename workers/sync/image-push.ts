@@ -53,6 +53,6 @@ export async function pushImages(push: TablePush, rows: LocalSyncRecord[]): Prom
 async function deleteRemoteFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
   const { error } = await session.files.remove([requireStorageKey(session, row)])
   if (!error || /not found/i.test(error.message)) return
-  session.imagesToPushAgain.push(row.id) // so that the next cycle tries again to delete the file
+  session.imageRowsToPushAgain.push(row.id) // so that the next cycle tries again to delete the file
   throw error
 }

@@ -18,8 +18,8 @@ const log = createLogger('SyncWorker')
 const CLOCK_TOLERANCE_MS = 24 * 3600_000
 /** Rows to list in one request to the main process. */
 const LIST_BATCH_SIZE = 2000
-/** Rows to change in one request to the main process. */
-const CHANGE_BATCH_SIZE = 100
+/** Rows to change or look for in one request. */
+const BATCH_SIZE = 100
 
 export interface RemoteGcMetadata {
   gcEpoch: string
@@ -48,11 +48,13 @@ export async function fetchGcMetadata({ client }: SyncSession): Promise<RemoteGc
 
 function parseRemoteGcMetadata(row: { gc_epoch: string; updated_at: string }): RemoteGcMetadata | null {
   const updatedAt = Date.parse(row.updated_at)
-  const isValid = Date.parse(row.gc_epoch) && updatedAt
-  if (!isValid) return null
-  const watermark = new Date(updatedAt - CLOCK_TOLERANCE_MS).toISOString().replace('Z', '+00:00')
-  return { gcEpoch: row.gc_epoch, cursorWatermark: watermark }
+  const areDatesValid = Boolean(updatedAt && Date.parse(row.gc_epoch))
+  if (!areDatesValid) return null
+  return { gcEpoch: row.gc_epoch, cursorWatermark: toBackendTimestamp(updatedAt - CLOCK_TOLERANCE_MS) }
 }
+
+/** Returns a time as the backend writes it, because such times are compared as strings. */
+const toBackendTimestamp = (time: number) => new Date(time).toISOString().replace('Z', '+00:00')
 
 /**
  * Returns whether the last pull was so long ago that this device may have missed deletions. The backend removes deleted
@@ -77,18 +79,34 @@ export async function pullAfterMissedDeletions(
 ): Promise<Map<SyncedTable, PulledTable>> {
   log.warn('Stale client detected; reading every table from its start', { gcEpoch: gc.gcEpoch })
   await preflightPullSchema(session.client, session.userId)
-  const deletionEpoch = await getSafeDeletionEpoch(session, gc)
+  const deletionEpoch = await checkBackendAndGetDeletionEpoch(session, gc)
   const tables = await pullAllTables(session, { cursorWatermark: gc.cursorWatermark, fromStart: true })
   if (getPullResults(tables).some(({ status }) => status !== 'success')) return tables
 
+  // Start with the tables that refer to others. A row can only be deleted after the rows that refer to it.
   for (const table of [...SYNCED_TABLES].reverse()) {
     const pulledIds = tables.get(table)?.ids ?? new Set()
-    const missingIds: string[] = []
-    for await (const { id } of iterateSyncedRows(session, table)) if (!pulledIds.has(id)) missingIds.push(id)
-    await deleteOrMarkAsDirty(session, table, missingIds, deletionEpoch)
+    await deleteOrMarkMissingRows(session, table, pulledIds, deletionEpoch)
   }
   for (const [table, { cursor }] of tables) if (cursor) await storeCursor(session, table, cursor)
   return tables
+}
+
+/**
+ * Handles the local rows that the backend doesn't have. Those from before the epoch are deleted, and the others become
+ * dirty.
+ */
+async function deleteOrMarkMissingRows(
+  session: SyncSession,
+  table: SyncedTable,
+  pulledIds: Set<string>,
+  deletionEpoch: string,
+): Promise<void> {
+  const missingIds: string[] = []
+  for await (const { id } of iterateSyncedRows(session, table)) if (!pulledIds.has(id)) missingIds.push(id)
+  for (const batch of splitIntoBatches(missingIds)) {
+    await session.journal.deleteOrMarkAsDirty(table, batch, deletionEpoch)
+  }
 }
 
 /**
@@ -105,18 +123,17 @@ const FEW_DAYS = 10
  * before all days are deleted on this device. If the journal has very few days, however, another device may really have
  * deleted them all. These days are pushed again: a deleted day may return, but no day is lost.
  */
-async function getSafeDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
+async function checkBackendAndGetDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const dayIds: string[] = []
   for await (const { id, deleted_at } of iterateSyncedRows(session, 'entries')) if (!deleted_at) dayIds.push(id)
-  if (dayIds.length === 0) return gcEpoch
-  if (await hasAnyDayOnBackend(session, dayIds)) return gcEpoch
+  const hasBackendLostAllDays = dayIds.length > 0 && !(await hasAnyDayOnBackend(session, dayIds))
+  if (!hasBackendLostAllDays) return gcEpoch
   if (dayIds.length < FEW_DAYS) return EPOCH_BEFORE_ALL_ROWS
   throw new Error('The backend holds none of the days of this journal')
 }
 
 async function hasAnyDayOnBackend({ client }: SyncSession, dayIds: string[]): Promise<boolean> {
-  for (let index = 0; index < dayIds.length; index += CHANGE_BATCH_SIZE) {
-    const batch = dayIds.slice(index, index + CHANGE_BATCH_SIZE)
+  for (const batch of splitIntoBatches(dayIds)) {
     const { data, error } = await client.from('entries').select('id').in('id', batch).limit(1).retry(false)
     if (error) throw error
     if (data.length > 0) return true
@@ -125,14 +142,12 @@ async function hasAnyDayOnBackend({ client }: SyncSession, dayIds: string[]): Pr
 }
 
 /** Marks synced rows as dirty, because the backend doesn't have them or their files. */
-export const markForPush = (session: SyncSession, table: SyncedTable, ids: string[]) =>
-  deleteOrMarkAsDirty(session, table, ids, EPOCH_BEFORE_ALL_ROWS)
+export async function markForPush({ journal }: SyncSession, table: SyncedTable, ids: string[]): Promise<void> {
+  for (const batch of splitIntoBatches(ids)) await journal.markLostRowsAsDirty(table, batch)
+}
 
-/** Deletes those rows that are from before the epoch, and marks the others as dirty. */
-async function deleteOrMarkAsDirty({ journal }: SyncSession, table: SyncedTable, ids: string[], gcEpoch: string) {
-  for (let index = 0; index < ids.length; index += CHANGE_BATCH_SIZE) {
-    await journal.deleteOrMarkAsDirty(table, ids.slice(index, index + CHANGE_BATCH_SIZE), gcEpoch)
-  }
+function* splitIntoBatches(ids: string[]) {
+  for (let index = 0; index < ids.length; index += BATCH_SIZE) yield ids.slice(index, index + BATCH_SIZE)
 }
 
 async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) {

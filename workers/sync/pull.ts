@@ -59,7 +59,7 @@ export async function pullAllTables(
     const failedDependencies = table.dependencies.filter((name) => tables.get(name)?.result.status !== 'success')
     tables.set(table.name, await tryPullTable(session, table, failedDependencies, options))
   }
-  await session.journal.doFollowUpWork(getPullResults(tables))
+  await session.journal.cleanUpAndNotifyAfterPull(getPullResults(tables))
   return tables
 }
 
@@ -106,24 +106,30 @@ async function pullTable(
   let lastPulled = start
   /** The next cycle continues before the first row that waits for its parent. */
   let cursor = start
-  let hasWaiting = false
   for await (const page of fetchPages(session, table, start)) {
     const { applied, conflicts, waiting } = await storePage(session, name, page)
+    for (const { id } of page) ids.add(id)
+    lastPulled = getLastPosition(page) ?? lastPulled
+    if (result.waiting === 0) cursor = getLastPosition(getRowsBeforeWaiting(page, waiting)) ?? cursor
     result.pulled += applied
     result.conflicts += conflicts
     result.waiting += waiting.length
-    const waitingIds = new Set(waiting)
-    for (const { id, updated_at } of page) {
-      ids.add(id)
-      lastPulled = { updatedAt: updated_at, id }
-      hasWaiting ||= waitingIds.has(id)
-      if (!hasWaiting) cursor = lastPulled
-    }
   }
-  if (!hasWaiting) cursor = getCompletedPullCursor(lastPulled, cursorWatermark)
+  if (result.waiting === 0) cursor = getCompletedPullCursor(lastPulled, cursorWatermark)
   if (cursor && !fromStart) await storeCursor(session, name, cursor)
   if (ids.size > 0) logPulledTable(result)
   return { result, lastPulled, cursor, ids }
+}
+
+/** Returns the rows before the first one that waits for its parent. */
+function getRowsBeforeWaiting(page: RemoteRow[], waitingIds: string[]): RemoteRow[] {
+  const firstWaiting = page.findIndex(({ id }) => waitingIds.includes(id))
+  return firstWaiting === -1 ? page : page.slice(0, firstWaiting)
+}
+
+function getLastPosition(rows: RemoteRow[]): Position | undefined {
+  const lastRow = rows.at(-1)
+  return lastRow && { updatedAt: lastRow.updated_at, id: lastRow.id }
 }
 
 function logPulledTable({ table, pulled, conflicts, waiting }: TablePullResult) {
@@ -136,15 +142,12 @@ function fetchPages(session: SyncSession, table: SyncTableConfig, start: Positio
     const position = previousRow ? { updatedAt: previousRow.updated_at, id: previousRow.id } : start
     return requestRows(session, table, position, limit)
   }
-  const readNextPage = async (previousRow: RemoteRow | null) => {
-    try {
-      return await readPage(PAGE_SIZE, previousRow, request)
-    } catch (error) {
+  return prefetchPages(PAGE_SIZE, (previousRow: RemoteRow | null) =>
+    readPage(PAGE_SIZE, previousRow, request).catch((error) => {
       if (!isCycleFatalRemoteError(error)) throw error
       throw fatalSyncError(`Remote access failed while pulling ${table.name}`, error)
-    }
-  }
-  return prefetchPages(PAGE_SIZE, readNextPage)
+    }),
+  )
 }
 
 function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
@@ -163,7 +166,7 @@ function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, af
  * tries again.
  */
 async function storePage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
-  const records = await decryptRows(session, table, page)
+  const records = await toLocalSyncRecords(session, table, page)
   if (records.some(({ unreadable }) => unreadable)) await assertKeyDecryptsJournal(session)
   const firstAttempt = await storeRecords(session, table, records)
   if (firstAttempt.waiting.length === 0) return firstAttempt
@@ -197,8 +200,12 @@ async function fetchMissingParents(session: SyncSession, missing: MissingRow[]):
   }
 }
 
-/** Decrypts rows. The code for this is only loaded when it is needed, since most cycles pull no rows. */
-async function decryptRows(session: SyncSession, table: SyncedTable, rows: RemoteRow[]): Promise<PulledRecord[]> {
+/** Decrypts and converts rows. The code for this is only loaded when it is needed, since most cycles pull no rows. */
+async function toLocalSyncRecords(
+  session: SyncSession,
+  table: SyncedTable,
+  rows: RemoteRow[],
+): Promise<PulledRecord[]> {
   const { toLocalSyncRecord } = await import('./pulled-row.ts')
   return rows.map((row) => toLocalSyncRecord(table, row, session))
 }

@@ -120,19 +120,25 @@ function parsePulledSignificanceScore(text: string): number {
   return score
 }
 
-/**
- * Returns the significance of a moment both as a score and as a category. The first versions of the program stored it
- * as a number (`importance`), later ones as a category (`significance`), and the current one as a score.
- */
+/** Returns the values that replace those of earlier versions of the program. */
 function normalizePulledMomentRecord(moment: Record<string, unknown>) {
-  const { significance, significance_score, importance, enrichment_status } = moment
-  const isNotAssessedYet = !significance && significance_score === null && enrichment_status === 'not_enriched'
-  const category = isNotAssessedYet ? null : normalizeMomentSignificance(significance ?? importance)
-  const score = normalizeMomentSignificanceScore(significance_score, category)
+  const score = getSignificanceScore(moment)
   return {
     significance_score: score,
     significance: score === null ? null : significanceScoreToLegacySignificance(score),
     discovery_status: moment.discovery_status ?? 'done',
     linking_status: moment.linking_status ?? 'done',
   }
+}
+
+/**
+ * Returns the significance of a moment as a score, or null if it hasn't been assessed yet. The first versions of the
+ * program stored it as a number (`importance`), later ones as a category (`significance`), and the current one as a
+ * score.
+ */
+function getSignificanceScore(moment: Record<string, unknown>): number | null {
+  const { significance, significance_score, importance, enrichment_status } = moment
+  const isNotAssessedYet = !significance && significance_score === null && enrichment_status === 'not_enriched'
+  const category = isNotAssessedYet ? null : normalizeMomentSignificance(significance ?? importance)
+  return normalizeMomentSignificanceScore(significance_score, category)
 }

@@ -3,7 +3,7 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue, type SyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
+import type { LocalSyncRecord, TablePullResult, TablePushResult } from '#services/sync/worker-messages.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { getBatchSize } from './batch-size.ts'
@@ -27,6 +27,7 @@ const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
 /** Images and their links to moments and threads. No other table refers to them, so they can be pushed last. */
 const IMAGE_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
 const TABLE_NAMES = SYNC_TABLES.map(({ name }) => name)
+const TABLES_WITHOUT_IMAGES = TABLE_NAMES.filter((name) => !IMAGE_TABLES.includes(name))
 
 /** `onRowsPushed` is called when everything except images has been pushed. */
 export async function pushAllTables(
@@ -40,14 +41,17 @@ export async function pushAllTables(
     const areImagesWaiting = results.get('entry_attachments')?.isWaitingForImages ?? false
     results.set(table, await tryPushTable(session, table, pulledTables.get(table), postponedIds, areImagesWaiting))
   }
-  for (const table of TABLE_NAMES) if (!IMAGE_TABLES.includes(table)) await push(table)
+  for (const table of TABLES_WITHOUT_IMAGES) await push(table)
   onRowsPushed()
+  const leavesImagesToNextCycle = session.mode === 'upgrade'
   for (const table of IMAGE_TABLES) {
-    if (session.mode === 'upgrade') results.set(table, { table, status: 'success', pushed: 0, errors: 0 })
+    if (leavesImagesToNextCycle) results.set(table, createEmptyResult(table))
     else await push(table)
   }
   return TABLE_NAMES.map((name) => results.get(name) as TablePushResult)
 }
+
+const createEmptyResult = (table: SyncedTable): TablePushResult => ({ table, status: 'success', pushed: 0, errors: 0 })
 
 async function tryPushTable(
   session: SyncSession,
@@ -56,12 +60,7 @@ async function tryPushTable(
   postponedIds: Set<unknown>,
   areImagesWaiting: boolean,
 ): Promise<TablePushResult> {
-  const { status = 'missing', failedDependencies } = pulled?.result ?? {}
-  if (!pulled || status !== 'success') {
-    log.warn('Skipping push because pull did not complete', { table, pullStatus: status })
-    const error = { code: 'pull_incomplete', message: 'Push skipped because pull did not complete safely.' }
-    return { table, status: 'skipped', pushed: 0, errors: 0, error, ...(failedDependencies && { failedDependencies }) }
-  }
+  if (pulled?.result.status !== 'success') return skipTable(table, pulled?.result)
   try {
     return await pushTable(new TablePush(session, table, pulled.lastPulled, postponedIds), areImagesWaiting)
   } catch (error) {
@@ -72,23 +71,43 @@ async function tryPushTable(
   }
 }
 
+function skipTable(table: SyncedTable, pullResult: TablePullResult | undefined): TablePushResult {
+  const { status = 'missing', failedDependencies } = pullResult ?? {}
+  log.warn('Skipping push because pull did not complete', { table, pullStatus: status })
+  const error = { code: 'pull_incomplete', message: 'Push skipped because pull did not complete safely.' }
+  return { table, status: 'skipped', pushed: 0, errors: 0, error, ...(failedDependencies && { failedDependencies }) }
+}
+
 async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<TablePushResult> {
-  const result: TablePushResult = { table: push.table, status: 'success', pushed: 0, errors: 0 }
-  async function pushBatches() {
-    let hasMore = true
-    while (hasMore) hasMore = await pushNextBatch(push, result, areImagesWaiting)
-  }
-  // Several loops run at once, so that one encrypts its batch while another is sending.
-  const loopCount = ORDERED_TABLES.includes(push.table) ? 1 : BATCHES_AT_ONCE
-  const loops = await Promise.allSettled(Array.from({ length: loopCount }, pushBatches))
-  const schemaIssue = getSchemaIssueOrThrow(loops)
-  // Rows that failed become dirty again only now. Otherwise, the loops would have tried them again and again.
-  await resetUnconfirmedRows(push)
+  const result = createEmptyResult(push.table)
+  const errors = await pushBatchesInParallel(push, result, areImagesWaiting)
+  for (const error of errors) if (!isSchemaSyncError(error)) throw error
+  const schemaIssue = errors.length > 0 ? getSyncIssue(errors[0]) : null
+  // Rows that failed become dirty again only now. Otherwise, they would have been tried again and again.
+  await markUnconfirmedRowsAsDirty(push)
   const errorCount = push.errors + (schemaIssue ? 1 : 0)
   if (result.pushed > 0 || errorCount > 0) {
     log.debug(`Pushed ${push.table}: ${result.pushed} records, ${errorCount} errors`)
   }
   return errorCount === 0 ? result : toFailedResult(result, errorCount, schemaIssue)
+}
+
+/**
+ * Pushes batches until no row is left. Several loops run at once, so that one encrypts its batch while another is
+ * sending. Returns the errors with which loops have ended.
+ */
+async function pushBatchesInParallel(
+  push: TablePush,
+  result: TablePushResult,
+  areImagesWaiting: boolean,
+): Promise<unknown[]> {
+  async function pushBatches() {
+    let hasMore = true
+    while (hasMore) hasMore = await pushNextBatch(push, result, areImagesWaiting)
+  }
+  const loopCount = ORDERED_TABLES.includes(push.table) ? 1 : BATCHES_AT_ONCE
+  const loops = await Promise.allSettled(Array.from({ length: loopCount }, pushBatches))
+  return loops.flatMap((loop) => (loop.status === 'rejected' ? [loop.reason] : []))
 }
 
 function toFailedResult(result: TablePushResult, errorCount: number, schemaIssue: SyncIssue | null): TablePushResult {
@@ -101,68 +120,56 @@ function toFailedResult(result: TablePushResult, errorCount: number, schemaIssue
   return { ...result, status: 'failed', errors: errorCount, error: schemaIssue ?? { message } }
 }
 
-async function resetUnconfirmedRows({ session, table, unconfirmedIds }: TablePush) {
+async function markUnconfirmedRowsAsDirty({ session, table, unconfirmedIds }: TablePush) {
   if (unconfirmedIds.size === 0) return
   await makeErrorFatal('reset local rows', table, session.journal.resetToDirtyBatch(table, [...unconfirmedIds]))
-}
-
-/**
- * Returns the error if the loops have ended because the backend lacks a column or the table. Throws any other error
- * with which a loop has ended.
- */
-function getSchemaIssueOrThrow(loops: PromiseSettledResult<void>[]): SyncIssue | null {
-  const errors = loops.flatMap((loop) => (loop.status === 'rejected' ? [loop.reason] : []))
-  for (const error of errors) if (!isSchemaSyncError(error)) throw error
-  return errors.length > 0 ? getSyncIssue(errors[0]) : null
 }
 
 /** Pushes up to `BATCH_SIZE` dirty rows. Returns whether another batch can follow. */
 async function pushNextBatch(push: TablePush, result: TablePushResult, areImagesWaiting: boolean): Promise<boolean> {
   const { session, table, unconfirmedIds } = push
   const batchSize = getBatchSize(table, BATCH_SIZE)
-  const claimedRows = session.journal.claimDirtyRowsForPush(table, batchSize)
-  const rows = await makeErrorFatal('claim local rows', table, claimedRows)
+  const rows = await makeErrorFatal('claim local rows', table, session.journal.claimDirtyRowsForPush(table, batchSize))
   if (rows.length === 0) return false
   for (const { id } of rows) unconfirmedIds.add(id)
+  let canContinue = true
   try {
-    const canContinue = await sendBatch(push, rows, result, areImagesWaiting)
-    return canContinue && rows.length === batchSize
+    if (table === 'entry_attachments') canContinue = await sendImages(push, rows, result)
+    else await sendRows(push, rows, areImagesWaiting)
   } finally {
-    const confirmedIds = await markConfirmedRowsAsSynced(push)
-    for (const id of confirmedIds) unconfirmedIds.delete(id)
-    // Don't count images that every cycle pushes again. As long as a cycle has pushed images, the next one starts at
-    // once, so the cycles would never end.
-    result.pushed += confirmedIds.filter((id) => !session.imagesToPushAgain.includes(id)).length
+    await markConfirmedRowsAsSynced(push, result)
   }
+  const wasBatchFull = rows.length === batchSize
+  return canContinue && wasBatchFull
 }
 
-/** Returns whether another batch can follow. */
-async function sendBatch(
-  push: TablePush,
-  rows: LocalSyncRecord[],
-  result: TablePushResult,
-  areImagesWaiting: boolean,
-): Promise<boolean> {
-  if (push.table === 'entry_attachments') return sendImages(push, rows, result)
+async function sendRows(push: TablePush, rows: LocalSyncRecord[], areImagesWaiting: boolean): Promise<void> {
   const mayLackImage = areImagesWaiting && IMAGE_TABLES.includes(push.table)
   await push.pushRows(mayLackImage ? await postponeLinksWithoutImage(push, rows) : rows)
-  return true
 }
 
+/** Returns whether another batch of images can follow. */
 async function sendImages(push: TablePush, images: LocalSyncRecord[], result: TablePushResult): Promise<boolean> {
   const { areImagesWaiting, failures } = await pushImages(push, images)
   if (!areImagesWaiting) return true
   result.isWaitingForImages = true
   // A faulty image must not stop the next ones. But if the backend's file storage fails, it fails for all of them.
-  return hasTimeForImages(push.session) && !failures.some(isStorageError)
+  const canUploadMore = hasTimeForImages(push.session) && !failures.some(isStorageError)
+  return canUploadMore
 }
 
-/** Returns the ids of the rows that the backend has confirmed since the last call. */
-async function markConfirmedRowsAsSynced({ session, table, confirmations }: TablePush): Promise<string[]> {
+/** Marks the rows as synced that the backend has confirmed since the last call, and counts them in `result`. */
+async function markConfirmedRowsAsSynced(push: TablePush, result: TablePushResult): Promise<void> {
+  const { session, table, confirmations, unconfirmedIds } = push
   const newConfirmations = confirmations.splice(0)
-  if (newConfirmations.length === 0) return []
+  if (newConfirmations.length === 0) return
   await makeErrorFatal('mark local rows synced', table, session.journal.markSyncedBatch(table, newConfirmations))
-  return newConfirmations.map(({ id }) => id)
+  for (const { id } of newConfirmations) {
+    unconfirmedIds.delete(id)
+    // Don't count images that every cycle pushes again. As long as a cycle has pushed images, the next one starts at
+    // once, so the cycles would never end.
+    if (!session.imageRowsToPushAgain.includes(id)) result.pushed++
+  }
 }
 
 /** Postpones links whose images aren't on the backend yet. Returns the other links. */

@@ -22,13 +22,13 @@ export interface SyncSession extends JournalOwner {
   attachmentsDir: string
   /** `performance.now()` when the cycle began. */
   startedAt: number
-  /** `performance.now()` when the cycle began to transfer images. */
-  imagesStartedAt?: number
+  /** The `performance.now()` until which the cycle may transfer images. Set when it begins with them. */
+  imageDeadline?: number
   /**
    * Ids of images whose rows are synced, but whose files couldn't be uploaded or deleted on the backend. Their rows
    * become dirty again at the end of the cycle, so that the next cycle tries the files again.
    */
-  imagesToPushAgain: string[]
+  imageRowsToPushAgain: string[]
   /** Whether the key has already decrypted something from the backend. */
   isKeyVerified: boolean
 }
@@ -44,7 +44,7 @@ export function openSession(init: SyncWorkerInit, journal: Journal, accessToken:
     files: createBackendClient({ ...backend, timeoutMs: FILE_TIMEOUT_MS }).storage.from(ATTACHMENT_BUCKET),
     attachmentsDir: init.attachmentsDir,
     startedAt: performance.now(),
-    imagesToPushAgain: [],
+    imageRowsToPushAgain: [],
     isKeyVerified: false,
   }
 }

@@ -169,7 +169,7 @@ export class TablePush {
    * because another device has deleted it.
    */
   #handleMissingParent(row: LocalSyncRecord): Promise<boolean> {
-    return this.session.journal.deleteRowOrMarkParentAsDirty(this.table, row.id)
+    return this.session.journal.deleteOrphanOrMarkParentAsDirty(this.table, row.id)
   }
 
   /**

@@ -48,16 +48,19 @@ function createPageReader({ client, userId }: SyncSession, table: SyncTableConfi
   const oldFormatFilter = encryptedFieldsOf(table.name)
     .map((field) => `${field}.not.like."OV2:*"`)
     .join()
-  let canFilter = true
+  const selectAllRows = () => client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+  const selectOldFormatRows = () => selectAllRows().or(oldFormatFilter)
+  const requestPage = (rows: ReturnType<typeof selectAllRows>, previousRow: RemoteRow | null, limit: number) =>
+    (previousRow ? rows.gt('id', previousRow.id) : rows).order('id').limit(limit).retry(false)
+
+  let isFilterTooSlow = false
   async function request(previousRow: RemoteRow | null, limit: number) {
-    const allRows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-    const rows = canFilter ? allRows.or(oldFormatFilter) : allRows
-    const remainingRows = previousRow ? rows.gt('id', previousRow.id) : rows
-    const response = await remainingRows.order('id').limit(limit).retry(false)
-    const wasFilterTooSlow = canFilter && shouldRetryWithFewerRows(response.error)
-    if (!wasFilterTooSlow) return response
-    canFilter = false
-    return request(previousRow, limit)
+    if (!isFilterTooSlow) {
+      const response = await requestPage(selectOldFormatRows(), previousRow, limit)
+      isFilterTooSlow = shouldRetryWithFewerRows(response.error)
+      if (!isFilterTooSlow) return response
+    }
+    return requestPage(selectAllRows(), previousRow, limit)
   }
   return (previousRow: RemoteRow | null) =>
     readPage(PAGE_SIZE, previousRow, request).catch((error) => {

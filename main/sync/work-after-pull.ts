@@ -11,35 +11,35 @@ import { notifyChangeLogsWritten, notifyFinishedEntriesArrived } from '../db-ops
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
 import { deleteOrphanedThreads } from '../db-ops/threads.ts'
-import { cleanUpPulledDays } from './day-cleanup.ts'
+import { runScheduledDayCleanups } from './day-cleanup.ts'
 import { hasPulledAnalysisTables } from './results.ts'
 
 /** Ids of the entries that were pulled since the last complete pull. */
 const pulledEntryIds = new Set<string>()
 
-/** Notes what has to be done for pulled rows after the pull. Call this inside the transaction that stores the rows. */
-export function noteFollowUpWork(table: SyncedTable, pulledIds: string[]): void {
+/** Remembers what has to be done for pulled rows after the pull. Call this inside the transaction that stores the rows. */
+export function planWorkAfterPull(table: SyncedTable, pulledIds: string[]): void {
   if (table === 'entries') for (const id of pulledIds) pulledEntryIds.add(id)
-  if (table === 'threads') markRelationsAsAwaited()
+  if (table === 'threads') setRelationsAwaitedFlag()
 }
 
 /** Call this after all tables have been pulled, and before the first row is pushed. */
-export async function doFollowUpWork(results: TablePullResult[]): Promise<void> {
+export async function cleanUpAndNotifyAfterPull(results: TablePullResult[]): Promise<void> {
   const relations = results.find(({ table }) => table === 'relations')
   const haveAllRelationsArrived = relations?.status === 'success' && relations.waiting === 0
   if (haveAllRelationsArrived) deleteOrphanedThreadsAfterPull()
   if (!hasPulledAnalysisTables(results)) return
-  await cleanUpPulledDays()
-  notifyAboutFinishedEntries()
+  await runScheduledDayCleanups()
+  notifyAboutPulledEntriesToAnalyse()
 }
 
 /** From now on, threads without moments aren't deleted, because their relations may not have been pulled yet. */
-function markRelationsAsAwaited() {
+function setRelationsAwaitedFlag() {
   getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
 }
 
 /** Call this when all relations have been pulled. Returns false if none were awaited. */
-function clearRelationsAwaited(): boolean {
+function clearRelationsAwaitedFlag(): boolean {
   const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
   return changes > 0
 }
@@ -50,7 +50,7 @@ function clearRelationsAwaited(): boolean {
  */
 function deleteOrphanedThreadsAfterPull() {
   const deletedCount = getDatabase().transaction(() => {
-    const wasAwaitingRelations = clearRelationsAwaited()
+    const wasAwaitingRelations = clearRelationsAwaitedFlag()
     if (!wasAwaitingRelations) return 0
     return deleteOrphanedThreads(getThreadsWithDeletedRelations(), nextWriteTime())
   })()
@@ -70,7 +70,7 @@ function getThreadsWithDeletedRelations(): string[] {
  * Tells the analysis which finished days were pulled. Leaves out days that are already analysed, because a new device
  * pulls years of them at once.
  */
-function notifyAboutFinishedEntries() {
+function notifyAboutPulledEntriesToAnalyse() {
   const pendingIds = getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
   const pulledPendingIds = pendingIds.filter((id) => pulledEntryIds.has(id))
   pulledEntryIds.clear()

@@ -15,7 +15,7 @@ const SYNC_CRYPTO_VERSION = 2
  * Stores in the user cache that the journal update is complete. Returns a failed result if the update wasn't verified
  * or can't be stored.
  */
-export function saveVerifiedUpgrade(result: SyncResult, exitCode: number | null, userId: string): SyncResult {
+export function verifyAndSaveUpgrade(result: SyncResult, exitCode: number | null, userId: string): SyncResult {
   if (!result.success) return result
   if (!isUpgradeVerified(result, exitCode, userId)) return failedSyncResult('Update verification was not received')
   try {
