@@ -48,16 +48,16 @@ export function combineSignals(
  * This is needed because some `fetch` functions, such as the one that decrypts responses of the AI service, ignore the
  * signal once the headers have arrived.
  */
-export function abortBodyWithSignal(response: Response, { signal, release: end }: CombinedSignal): Response {
+export function abortBodyWithSignal(response: Response, { signal, release }: CombinedSignal): Response {
   if (!response.body) {
-    end()
+    release()
     return response
   }
   const reader = response.body.getReader()
   const body = new ReadableStream<Uint8Array>({
     start(controller) {
       const abortBody = () => {
-        end()
+        release()
         controller.error(signal.reason)
         reader.cancel(signal.reason).catch(() => {})
       }
@@ -69,15 +69,15 @@ export function abortBodyWithSignal(response: Response, { signal, release: end }
         const { done, value } = await reader.read()
         if (signal.aborted) return
         if (!done) return controller.enqueue(value)
-        end()
+        release()
         controller.close()
       } catch (error) {
-        end()
+        release()
         controller.error(error)
       }
     },
     cancel(reason) {
-      end()
+      release()
       return reader.cancel(reason)
     },
   })

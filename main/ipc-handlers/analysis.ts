@@ -11,36 +11,36 @@ import {
   resetAllAnalysesToDrafts,
   resetOutdatedAnalyses,
 } from '../db-ops/entry-analysis.ts'
-import { handle, handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWhenUnlocked } from '../ipc/requests.ts'
 
 const UNLOCK_TO_RETRY = 'Unlock the journal to retry analysis.'
 const DEVELOPMENT_ONLY = 'Analysis testing controls are available only in development.'
 
 export function registerAnalysisHandlers(): void {
-  handle('analysis:retryPending', { errorWhenLocked: UNLOCK_TO_RETRY }, () => {
-    const manager = getManagerOfActiveUser()
+  handleWhenUnlocked('analysis:retryPending', { errorWhenLocked: UNLOCK_TO_RETRY }, () => {
+    const manager = getAnalysisManagerIfUnlocked()
     if (!manager) throw new Error(UNLOCK_TO_RETRY)
     manager.retryPending()
   })
 
   // The next two requests also work while the journal is locked. They return only the state of the analysis, no text.
-  handleAlways('analysis:getActivityStatus', () => {
-    const manager = getManagerOfActiveUser()
+  handleEvenWhenLocked('analysis:getActivityStatus', () => {
+    const manager = getAnalysisManagerIfUnlocked()
     const activeJobCount = manager ? getActiveAnalysisJobCount() + manager.getAuxiliaryJobCount() : 0
     const pauseReason = getAnalysisManager()?.getPauseReason() ?? null
     return { activeJobCount, isAnalyzing: activeJobCount > 0, pauseReason }
   })
 
-  handleAlways('analysis:getEntrySchedulingStatuses', (days) =>
+  handleEvenWhenLocked('analysis:getEntrySchedulingStatuses', (days) =>
     Array.isArray(days) ? (getAnalysisManager()?.getEntrySchedulingStatuses(days) ?? {}) : {},
   )
 
   const createFailedRetry = (error: string) => ({ success: false, queued: false, error })
   const retryWhenLocked = createFailedRetry('The journal must be unlocked before retrying analysis.')
-  handle('analysis:retryEntry', { resultWhenLocked: retryWhenLocked }, (entryId) => {
+  handleWhenUnlocked('analysis:retryEntry', { resultWhenLocked: retryWhenLocked }, (entryId) => {
     if (typeof entryId !== 'string' || !entryId.trim())
       return createFailedRetry('An entry is required to retry analysis.')
-    const manager = getManagerOfActiveUser()
+    const manager = getAnalysisManagerIfUnlocked()
     if (!manager) return retryWhenLocked
     try {
       return manager.retryEntry(entryId.trim())
@@ -49,9 +49,9 @@ export function registerAnalysisHandlers(): void {
     }
   })
 
-  handle('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
+  handleWhenUnlocked('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
   const rebuildWhenLocked = createFailedReset('The journal must be unlocked before rebuilding analyses.')
-  handle('analysis:resetOutdated', { resultWhenLocked: rebuildWhenLocked }, () => {
+  handleWhenUnlocked('analysis:resetOutdated', { resultWhenLocked: rebuildWhenLocked }, () => {
     const errors = {
       busy: 'Wait for the current analysis queue to finish before rebuilding older analyses.',
       failed: 'Could not rebuild older analyses.',
@@ -63,12 +63,12 @@ export function registerAnalysisHandlers(): void {
     })
   })
 
-  handle('analysis:getAnalyzedEntryCount', () => {
+  handleWhenUnlocked('analysis:getAnalyzedEntryCount', () => {
     if (!isDev) throw new Error(DEVELOPMENT_ONLY)
     return { count: getAnalysisResetEntries().length }
   })
   const resetWhenLocked = createFailedReset('The journal must be unlocked before resetting analyzed entries.')
-  handle('analysis:resetAllToDrafts', { resultWhenLocked: resetWhenLocked }, () => {
+  handleWhenUnlocked('analysis:resetAllToDrafts', { resultWhenLocked: resetWhenLocked }, () => {
     if (!isDev) return createFailedReset(DEVELOPMENT_ONLY)
     const errors = {
       busy: 'Wait for the current analysis queue to finish before resetting analyzed entries.',
@@ -97,7 +97,7 @@ async function resetUnlessBusy(
 const createFailedReset = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
 
 /** Returns null if the journal is locked, or if the manager still belongs to the previous user of this device. */
-function getManagerOfActiveUser(): AnalysisManager | null {
+function getAnalysisManagerIfUnlocked(): AnalysisManager | null {
   const userId = getActiveUserId()
   const manager = getAnalysisManager()
   return userId && manager?.getUserId() === userId ? manager : null

@@ -12,36 +12,36 @@ import {
   updateOnboardingStep,
 } from '../caches/onboarding-cache.ts'
 import { hasUserCache } from '../caches/user-cache.ts'
-import { handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked } from '../ipc/requests.ts'
 
 const log = createLogger('AppStateIPC')
 
 export function registerAppStateHandlers(): void {
-  handleAlways('app-state:get', getAppState)
-  handleAlways('app-state:refresh-service-status', refreshServiceStatus)
-  handleAlways('app-state:diagnostics', collectDiagnostics)
-  handleAlways('app-state:set-session-valid', (hasSession, accessToken) => ({
+  handleEvenWhenLocked('app-state:get', getAppState)
+  handleEvenWhenLocked('app-state:refresh-service-status', refreshServiceStatus)
+  handleEvenWhenLocked('app-state:diagnostics', collectDiagnostics)
+  handleEvenWhenLocked('app-state:set-session-valid', (hasSession, accessToken) => ({
     success: setHasValidSession(hasSession, accessToken),
   }))
-  handleAlways('app-state:update-access-token', (accessToken) => {
+  handleEvenWhenLocked('app-state:update-access-token', (accessToken) => {
     updateAccessToken(accessToken)
     return { success: true }
   })
-  handleAlways('app-state:clear-all-data', () => runWithOutcome('Failed to clear all app data', clearAllData))
+  handleEvenWhenLocked('app-state:clear-all-data', () => runWithOutcome('Failed to clear all app data', clearAllData))
 
-  handleAlways('user-cache:exists', hasUserCache)
+  handleEvenWhenLocked('user-cache:exists', hasUserCache)
 
-  handleAlways('onboarding:get-step', getCurrentOnboardingStep)
-  handleAlways('onboarding:get-user-info', getOnboardingUserInfo)
-  handleAlways('onboarding:start', (userId, email) =>
+  handleEvenWhenLocked('onboarding:get-step', getCurrentOnboardingStep)
+  handleEvenWhenLocked('onboarding:get-user-info', getOnboardingUserInfo)
+  handleEvenWhenLocked('onboarding:start', (userId, email) =>
     runWithOutcome('Failed to start onboarding', () => createOnboardingCache(userId, email)),
   )
-  handleAlways('onboarding:update-step', (step) =>
+  handleEvenWhenLocked('onboarding:update-step', (step) =>
     runWithOutcome('Failed to update onboarding step', () => {
       if (!updateOnboardingStep(step)) return { success: false, error: 'No onboarding in progress' }
     }),
   )
-  handleAlways('onboarding:complete', () => runWithOutcome('Failed to complete onboarding', completeOnboarding))
+  handleEvenWhenLocked('onboarding:complete', () => runWithOutcome('Failed to complete onboarding', completeOnboarding))
 }
 
 /** Runs an action and returns whether it succeeded. Never rejects, because the window shows its own error messages. */

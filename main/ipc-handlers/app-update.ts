@@ -1,4 +1,4 @@
-import { handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked } from '../ipc/requests.ts'
 import {
   getAppUpdateState,
   isOptionalUpdateReady,
@@ -7,8 +7,8 @@ import {
 } from '../updater/app-update.ts'
 
 export function registerAppUpdateHandlers(): void {
-  handleAlways('app-update:is-ready', isOptionalUpdateReady)
-  handleAlways('app-update:request-installation', requestUpdateInstallation)
-  handleAlways('app-update:get-state', getAppUpdateState)
-  handleAlways('app-update:retry-mandatory', retryMandatoryUpdate)
+  handleEvenWhenLocked('app-update:is-ready', isOptionalUpdateReady)
+  handleEvenWhenLocked('app-update:request-installation', requestUpdateInstallation)
+  handleEvenWhenLocked('app-update:get-state', getAppUpdateState)
+  handleEvenWhenLocked('app-update:retry-mandatory', retryMandatoryUpdate)
 }

@@ -2,11 +2,11 @@ import { type ImportImageAttachmentInput, MAX_ATTACHMENT_SOURCE_BYTES } from '#s
 import { importImageAttachment } from '../attachments/import.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
 import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../db-ops/image-attachments.ts'
-import { handle, handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWhenUnlocked } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {
   // While the journal is locked, the import fails, but this handler still has to wipe the image from memory.
-  handleAlways('attachments:importImage', async (image) => {
+  handleEvenWhenLocked('attachments:importImage', async (image) => {
     try {
       return await importImageAttachment(requireImageInput(image))
     } finally {
@@ -14,9 +14,13 @@ export function registerAttachmentHandlers(): void {
       if (image?.bytes instanceof Uint8Array) image.bytes.fill(0)
     }
   })
-  handle('attachments:readImage', (id) => readImageAttachment(requireText(id, 'Attachment id is invalid')))
-  handle('attachments:getForThread', (id) => getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')))
-  handle('attachments:getForMoment', (id) => getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')))
+  handleWhenUnlocked('attachments:readImage', (id) => readImageAttachment(requireText(id, 'Attachment id is invalid')))
+  handleWhenUnlocked('attachments:getForThread', (id) =>
+    getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')),
+  )
+  handleWhenUnlocked('attachments:getForMoment', (id) =>
+    getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')),
+  )
 }
 
 function requireImageInput(image: unknown): ImportImageAttachmentInput {

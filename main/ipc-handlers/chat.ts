@@ -8,7 +8,7 @@ import { getActiveUserId } from '../db/connection.ts'
 import { getChatById } from '../db-ops/chats.ts'
 import { acknowledgeReflectionAttention, getReflectionAttention } from '../db-ops/reflection-attention.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
-import { handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked } from '../ipc/requests.ts'
 import {
   reflectionAttentionAcknowledgeSchema,
   reflectionContextPreviewSchema,
@@ -26,7 +26,7 @@ const log = createLogger('ChatIPC')
 export function registerChatHandlers(): void {
   const turns = getReflectionTurnManager()
 
-  handleAlways('chat:turn:start', (payload) => {
+  handleEvenWhenLocked('chat:turn:start', (payload) => {
     const request = parseIpcPayload('chat:turn:start', reflectionTurnStartSchema, payload)
     try {
       return { success: true, turn: turns.startTurn(request) }
@@ -39,10 +39,12 @@ export function registerChatHandlers(): void {
       return { success: false, error: { code: 'turn_start_failed', message } }
     }
   })
-  handleAlways('chat:turn:get', (id) => turns.getTurn(parseIpcPayload('chat:turn:get', reflectionIdSchema, id)))
-  handleAlways('chat:turn:abort', (id) => turns.abortTurn(parseIpcPayload('chat:turn:abort', reflectionIdSchema, id)))
+  handleEvenWhenLocked('chat:turn:get', (id) => turns.getTurn(parseIpcPayload('chat:turn:get', reflectionIdSchema, id)))
+  handleEvenWhenLocked('chat:turn:abort', (id) =>
+    turns.abortTurn(parseIpcPayload('chat:turn:abort', reflectionIdSchema, id)),
+  )
 
-  handleAlways('chat:context:preview', async (payload) => {
+  handleEvenWhenLocked('chat:context:preview', async (payload) => {
     const { href, reflectionId } = parseIpcPayload('chat:context:preview', reflectionContextPreviewSchema, payload)
     if (!getActiveUserId()) return null
     if (reflectionId && !getChatById(reflectionId)?.journal_memory_enabled) return null
@@ -52,11 +54,11 @@ export function registerChatHandlers(): void {
     return source && { content: source.content, truncated: source.truncated, title: source.title, date: source.date }
   })
 
-  handleAlways('chat:attention:get', (payload) => {
+  handleEvenWhenLocked('chat:attention:get', (payload) => {
     const id = parseIpcPayload('chat:attention:get', reflectionIdSchema, payload)
     return isReadableChat(id) ? getReflectionAttention(id) : null
   })
-  handleAlways('chat:attention:acknowledge', (payload) => {
+  handleEvenWhenLocked('chat:attention:acknowledge', (payload) => {
     const seenReply = parseIpcPayload('chat:attention:acknowledge', reflectionAttentionAcknowledgeSchema, payload)
     return { acknowledged: isReadableChat(seenReply.reflectionId) && acknowledgeReflectionAttention(seenReply) }
   })

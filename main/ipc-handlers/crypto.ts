@@ -15,7 +15,7 @@ import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/un
 import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
 import { isUnlocked } from '../crypto/unlocked-key.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
-import { handleAlways, handleAlwaysWithWindow } from '../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWithWindowEvenWhenLocked } from '../ipc/requests.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
 
 const log = createLogger('CryptoIPC')
@@ -36,7 +36,7 @@ const cryptoAutoUnlockSchema = z.strictObject({ refreshFromRemote: z.boolean().d
 const cryptoSetUnlockModeSchema = z.strictObject({ mode: z.enum(UNLOCK_MODES), password: z.string().optional() })
 
 export function registerCryptoHandlers(): void {
-  handleAlways('crypto:setup', async (payload) => {
+  handleEvenWhenLocked('crypto:setup', async (payload) => {
     try {
       const { userId, email, password } = parseIpcPayload('crypto:setup', cryptoSetupSchema, payload)
       await setUpEncryption(userId, email, password)
@@ -46,7 +46,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlways('crypto:unlock', async (payload) => {
+  handleEvenWhenLocked('crypto:unlock', async (payload) => {
     try {
       const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, payload)
       await performUnlockWithPassword(password, refreshExistingKeyMaterial(refreshFromRemote))
@@ -56,7 +56,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlways('crypto:restoreCacheFromRemote', async (payload) => {
+  handleEvenWhenLocked('crypto:restoreCacheFromRemote', async (payload) => {
     try {
       const schema = cryptoRestoreCacheFromRemoteSchema
       const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, payload)
@@ -66,14 +66,14 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlwaysWithWindow('crypto:lock', async (window) => {
+  handleWithWindowEvenWhenLocked('crypto:lock', async (window) => {
     // Lock the journal even if saving fails: an unlocked journal would be worse than a lost sentence.
     await savePendingEdits(window)
     lockJournal()
     return { success: true }
   })
 
-  handleAlways('crypto:changePassword', async (payload) => {
+  handleEvenWhenLocked('crypto:changePassword', async (payload) => {
     try {
       const schema = cryptoChangePasswordSchema
       const { oldPassword, newPassword } = parseIpcPayload('crypto:changePassword', schema, payload)
@@ -84,11 +84,11 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlways('crypto:generateRecoveryKey', () => createRecoveryKeyIfUnlocked('generate'))
-  handleAlways('crypto:regenerateRecoveryKey', () => createRecoveryKeyIfUnlocked('regenerate'))
-  handleAlways('crypto:hasRecoveryKey', hasRecoveryKey)
+  handleEvenWhenLocked('crypto:generateRecoveryKey', () => createRecoveryKeyIfUnlocked('generate'))
+  handleEvenWhenLocked('crypto:regenerateRecoveryKey', () => createRecoveryKeyIfUnlocked('regenerate'))
+  handleEvenWhenLocked('crypto:hasRecoveryKey', hasRecoveryKey)
 
-  handleAlways('crypto:revokeRecoveryKey', async () => {
+  handleEvenWhenLocked('crypto:revokeRecoveryKey', async () => {
     try {
       await revokeRecoveryKey()
       return { success: true }
@@ -97,7 +97,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlways('crypto:resetPasswordWithRecoveryKey', async (payload) => {
+  handleEvenWhenLocked('crypto:resetPasswordWithRecoveryKey', async (payload) => {
     try {
       const schema = cryptoResetPasswordWithRecoveryKeySchema
       const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, payload)
@@ -112,7 +112,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleAlways('crypto:autoUnlock', async (payload) => {
+  handleEvenWhenLocked('crypto:autoUnlock', async (payload) => {
     let refreshFromRemote: boolean
     try {
       refreshFromRemote = parseIpcPayload('crypto:autoUnlock', cryptoAutoUnlockSchema, payload).refreshFromRemote
@@ -123,9 +123,9 @@ export function registerCryptoHandlers(): void {
     return await autoUnlock(refreshFromRemote)
   })
 
-  handleAlways('crypto:getUnlockPreferences', getUnlockPreferences)
+  handleEvenWhenLocked('crypto:getUnlockPreferences', getUnlockPreferences)
 
-  handleAlways('crypto:setUnlockMode', async (payload) => {
+  handleEvenWhenLocked('crypto:setUnlockMode', async (payload) => {
     try {
       const { mode, password } = parseIpcPayload('crypto:setUnlockMode', cryptoSetUnlockModeSchema, payload)
       await changeUnlockMode(mode, password)

@@ -1,6 +1,6 @@
-import { handle } from '../ipc/requests.ts'
+import { handleWhenUnlocked } from '../ipc/requests.ts'
 import { EMPTY_SEARCH_PAGE, searchJournal } from '../search/search.ts'
 
 export function registerSearchHandlers(): void {
-  handle('search:query', { resultWhenLocked: EMPTY_SEARCH_PAGE }, searchJournal)
+  handleWhenUnlocked('search:query', { resultWhenLocked: EMPTY_SEARCH_PAGE }, searchJournal)
 }

@@ -1,19 +1,19 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
-import { handle, handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWhenUnlocked } from '../ipc/requests.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTable } from '../sync/sync-store.ts'
 
 const log = createLogger('SyncIPC')
 
 export function registerSyncManagerHandlers(): void {
-  handleAlways('sync:retryJournalUpdate', async () => {
+  handleEvenWhenLocked('sync:retryJournalUpdate', async () => {
     const result = await getSyncManager()?.retryJournalUpdate()
     return { success: result?.success ?? false, outcome: result?.outcome ?? 'failed' }
   })
 
-  handleAlways('sync:continueOfflineDuringUpdate', () => {
+  handleEvenWhenLocked('sync:continueOfflineDuringUpdate', () => {
     getSyncManager()?.continueOfflineDuringUpdate()
     return { success: true }
   })
@@ -22,19 +22,19 @@ export function registerSyncManagerHandlers(): void {
     getSyncManager()?.notifyWritingActivity(activity?.source ?? 'unknown')
   })
 
-  handleAlways('sync:getStatus', () => {
+  handleEvenWhenLocked('sync:getStatus', () => {
     const manager = getSyncManager()
     return { status: manager?.getStatus() ?? 'idle', lastSyncCompletedAt: manager?.getLastSyncCompletedAt() ?? null }
   })
 
-  handleAlways('sync:forceSync', async () => {
+  handleEvenWhenLocked('sync:forceSync', async () => {
     const result = await getSyncManager()?.forceSync()
     const { success, outcome } = result ?? { success: false, outcome: 'failed' }
     if (outcome !== 'failed') return { success, outcome }
     return { success, outcome, error: "Orvale couldn't sync right now. Please try again." }
   })
 
-  handle('sync:countUnsynced', { resultWhenLocked: { success: false, error: NO_OPEN_JOURNAL } }, () => {
+  handleWhenUnlocked('sync:countUnsynced', { resultWhenLocked: { success: false, error: NO_OPEN_JOURNAL } }, () => {
     try {
       return { success: true, counts: countUnsyncedByTable() }
     } catch (error) {

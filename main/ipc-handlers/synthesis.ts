@@ -1,7 +1,7 @@
 import { getChapterGalleryOptions, saveChapterGallery } from '../db-ops/chapter-galleries.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
-import { handle, handleAlways } from '../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWhenUnlocked } from '../ipc/requests.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { gallerySaveSchema, galleryTargetSchema, synthesisPeriodSchema } from './synthesis-schemas.ts'
 
@@ -9,16 +9,16 @@ const GALLERY_WHEN_LOCKED = { errorWhenLocked: 'Unlock the journal to edit chapt
 
 /** Existing chapters can be read and changed even if the synthesis manager, which writes new ones, isn't running. */
 export function registerSynthesisHandlers(): void {
-  handle('synthesis:getState', { errorWhenLocked: 'SynthesisManager not initialized' }, (period) =>
+  handleWhenUnlocked('synthesis:getState', { errorWhenLocked: 'SynthesisManager not initialized' }, (period) =>
     getSynthesisState(parseIpcPayload('synthesis:getState', synthesisPeriodSchema, period)),
   )
-  handleAlways('synthesis:getQueueState', () => getSynthesisManager()?.getQueueState() ?? { kind: 'idle' })
+  handleEvenWhenLocked('synthesis:getQueueState', () => getSynthesisManager()?.getQueueState() ?? { kind: 'idle' })
 
-  handle('synthesis:getGalleryOptions', GALLERY_WHEN_LOCKED, (payload) => {
+  handleWhenUnlocked('synthesis:getGalleryOptions', GALLERY_WHEN_LOCKED, (payload) => {
     const { period, targetId } = parseIpcPayload('synthesis:getGalleryOptions', galleryTargetSchema, payload)
     return getChapterGalleryOptions(period, targetId)
   })
-  handle('synthesis:saveGallery', GALLERY_WHEN_LOCKED, (payload) =>
+  handleWhenUnlocked('synthesis:saveGallery', GALLERY_WHEN_LOCKED, (payload) =>
     saveChapterGallery(parseIpcPayload('synthesis:saveGallery', gallerySaveSchema, payload)),
   )
 }

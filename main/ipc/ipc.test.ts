@@ -4,16 +4,16 @@ import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage, receiveMessage } from './messages.ts'
 import { notifyWindows, notifyWindowsSoon, registerNoticeWindow } from './notices.ts'
 import { IpcValidationError, parseIpcPayload } from './payload.ts'
-import { answerRequest, handleAlways, handleAlwaysWithWindow } from './requests.ts'
+import { answerRequest, handleEvenWhenLocked, handleWithWindowEvenWhenLocked } from './requests.ts'
 
 const window = {} as ShellWindow
 
 test('a request gets the result of its handler, or its error message', async () => {
-  handleAlways('db:isInitialized', async () => true)
-  handleAlways('db:settings:get', () => {
+  handleEvenWhenLocked('db:isInitialized', async () => true)
+  handleEvenWhenLocked('db:settings:get', () => {
     throw new Error('Not authenticated')
   })
-  handleAlwaysWithWindow('window:get-state', (sender) => {
+  handleWithWindowEvenWhenLocked('window:get-state', (sender) => {
     expect(sender).toBe(window)
     return { isMaximized: true, isFullScreen: false, isFocused: true }
   })

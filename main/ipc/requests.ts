@@ -6,8 +6,8 @@ import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
 type Result<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
-// The type of each channel's handler. `handle` looks it up here: with a generic function type, the compiler would widen
-// the result `{ success: true }` of a handler to `{ success: boolean }`, and report an error.
+// The type of each channel's handler. `handleWhenUnlocked` looks it up here: with a generic function type, the compiler
+// would widen the result `{ success: true }` of a handler to `{ success: boolean }`, and report an error.
 type Handlers = {
   [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Result<Channel>
 }
@@ -27,20 +27,20 @@ type LockedResponse<Channel extends RequestChannel> =
  * Registers the handler of a channel. It is only called while the journal is unlocked. While it is locked, the window
  * gets an error, unless `whenLocked` says otherwise:
  *
- *     handle('db:threads:getById', getThreadById)                                  the error `NO_OPEN_JOURNAL`
- *     handle('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, pinItem)   an error with this message
- *     handle('db:threads:getAll', { resultWhenLocked: [] }, getAllThreads)         an empty list as the result
+ *     handleWhenUnlocked('db:threads:getById', getThreadById)                                  the error `NO_OPEN_JOURNAL`
+ *     handleWhenUnlocked('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, pinItem)   this error
+ *     handleWhenUnlocked('db:threads:getAll', { resultWhenLocked: [] }, getAllThreads)         an empty list
  *
  * If a handler throws, the window's request rejects with the same message. A handler must check its arguments before it
  * relies on their types, because a malicious page can send anything.
  */
-export function handle<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void
-export function handle<Channel extends RequestChannel>(
+export function handleWhenUnlocked<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void
+export function handleWhenUnlocked<Channel extends RequestChannel>(
   channel: Channel,
   whenLocked: LockedResponse<Channel>,
   handler: Handlers[Channel],
 ): void
-export function handle(
+export function handleWhenUnlocked(
   channel: RequestChannel,
   ...rest: [handler: AnyFunction] | [whenLocked: LockedResponse<RequestChannel>, handler: AnyFunction]
 ): void {
@@ -49,8 +49,8 @@ export function handle(
   registerHandler(channel, (_window, ...args) => callIfUnlocked(whenLocked, () => handler(...args)))
 }
 
-/** Like `handle`, but also passes the window that sent the request to the handler. */
-export function handleWithWindow<Channel extends RequestChannel>(
+/** Like `handleWhenUnlocked`, but also passes the window that sent the request to the handler. */
+export function handleWithWindowWhenUnlocked<Channel extends RequestChannel>(
   channel: Channel,
   whenLocked: LockedResponse<Channel>,
   handler: WindowHandlers[Channel],
@@ -70,13 +70,16 @@ function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler:
  * Registers a handler that is also called while the journal is locked, such as the one that unlocks it. A handler that
  * reads the journal must first check that it is unlocked.
  */
-export function handleAlways<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
+export function handleEvenWhenLocked<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: Handlers[Channel],
+): void {
   const callHandler = handler as AnyFunction
   registerHandler(channel, (_window, ...args) => callHandler(...args))
 }
 
-/** Like `handleAlways`, but also passes the window that sent the request to the handler. */
-export function handleAlwaysWithWindow<Channel extends RequestChannel>(
+/** Like `handleEvenWhenLocked`, but also passes the window that sent the request to the handler. */
+export function handleWithWindowEvenWhenLocked<Channel extends RequestChannel>(
   channel: Channel,
   handler: WindowHandlers[Channel],
 ): void {

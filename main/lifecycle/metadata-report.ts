@@ -37,7 +37,7 @@ const evaluateAndReport = singleFlight(async () => {
   try {
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (!accessToken) return
-    await upsertMetadata(userId, accessToken)
+    await upsertPlatformAndAppVersion(userId, accessToken)
     if (getUnlockedUserId() === userId) reportedForCurrentUnlock = true
     log.debug('App metadata reported')
   } catch (error) {
@@ -51,7 +51,7 @@ function getUnlockedUserId(): string | null {
   return appState === 'APP_UNLOCKED' && user ? user.id : null
 }
 
-async function upsertMetadata(userId: string, accessToken: string): Promise<void> {
+async function upsertPlatformAndAppVersion(userId: string, accessToken: string): Promise<void> {
   const { url, publishableKey } = getSupabaseConfig()
   const response = await fetch(`${url}/rest/v1/metadata?on_conflict=user_id`, {
     method: 'POST',

@@ -19,7 +19,7 @@ import { desktop } from '../desktop.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
-import { isQuitAuthorized, quit, quitOnSignal, waitForActiveRequest } from '../shutdown/coordinator.ts'
+import { isQuitAuthorized, quitOnSignal, requestQuit, waitForActiveRequest } from '../shutdown/coordinator.ts'
 import { runCleanupSteps } from '../shutdown/run-cleanup-steps.ts'
 import { hasSyncedOnce } from '../sync/cursors.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
@@ -135,7 +135,7 @@ function registerExitHandlers() {
  * running work or could not be asked. The journal stays open for that work until the program really quits.
  */
 async function quitOrReopenWindow(): Promise<void> {
-  quit()
+  requestQuit()
   await waitForActiveRequest()
   if (!isQuitAuthorized()) await createWindow().catch(showStartErrorAndExit)
 }
@@ -152,7 +152,7 @@ async function reopenAfterBrowserExit(exit: object): Promise<void> {
   log.error('The browser ended', exit)
   const isRepeatedExit = Date.now() - lastBrowserExitMs < MIN_TIME_BETWEEN_BROWSER_EXITS_MS
   lastBrowserExitMs = Date.now()
-  if (isRepeatedExit) await showStartErrorAndExit(new Error('The browser keeps ending.'))
+  if (isRepeatedExit) return showStartErrorAndExit(new Error('The browser keeps ending.'))
   await createWindow().catch(showStartErrorAndExit)
 }
 

@@ -5,12 +5,12 @@
  */
 
 import { createLogger } from '#services/logging/logger.ts'
-import { getAnalysisManager } from '../analysis/analysis-manager.ts'
+import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged } from '../app-state/app-state.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { singleFlight } from '../single-flight.ts'
-import { getSyncManager } from '../sync/sync-manager.ts'
-import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { getSyncManager, type SyncManager } from '../sync/sync-manager.ts'
+import { getSynthesisManager, type SynthesisManager } from '../synthesis/synthesis-manager.ts'
 
 const log = createLogger('WorkerLifecycle')
 
@@ -52,7 +52,7 @@ async function startAllowedWorkers(): Promise<void> {
   const { appState, user, capabilities } = getAppState()
   const isUnlocked = appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING'
   if (!user || !isUnlocked) {
-    forgetStoppedWorkers()
+    forgetUsersOfStoppedWorkers()
     return
   }
   const accessToken = getStoredAccessToken()
@@ -66,23 +66,34 @@ async function startAllowedWorkers(): Promise<void> {
     return
   }
 
-  if (syncInitializedUserId !== user.id) {
-    sync.initialize(user.id, accessToken)
-    syncInitializedUserId = user.id
-  }
+  startSync(sync, user.id, accessToken)
   // Start only sync while the journal is being converted to a newer encryption, or if the AI can't be used.
   const mayUseAi = appState === 'APP_UNLOCKED' && capabilities.canUseAI
-  if (!mayUseAi || initializedUserId === user.id) return
-  await analysis.initialize(user.id)
-  await synthesis.initialize(user.id)
+  if (mayUseAi) await startAnalysisAndChapters(analysis, synthesis, user.id)
+}
+
+function startSync(sync: SyncManager, userId: string, accessToken: string): void {
+  if (syncInitializedUserId === userId) return
+  sync.initialize(userId, accessToken)
+  syncInitializedUserId = userId
+}
+
+async function startAnalysisAndChapters(
+  analysis: AnalysisManager,
+  synthesis: SynthesisManager,
+  userId: string,
+): Promise<void> {
+  if (initializedUserId === userId) return
+  await analysis.initialize(userId)
+  await synthesis.initialize(userId)
   analysis.start()
   synthesis.start()
-  initializedUserId = user.id
+  initializedUserId = userId
   log.info('Workers initialized')
 }
 
-/** Forgets the workers that have stopped, so that the next unlock starts them again. */
-function forgetStoppedWorkers() {
+/** Forgets for whom the stopped workers were started, so that the next unlock starts them again. */
+function forgetUsersOfStoppedWorkers() {
   const { appState, user } = getAppState()
   if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null
   const isAiWorkRunning = getAnalysisManager()?.getIsRunning() || getSynthesisManager()?.getIsRunning()

@@ -62,7 +62,7 @@ export function requestShutdown(
  * Ends the program if the user has already agreed and everything is saved. Otherwise, this asks the user and saves
  * first.
  */
-export function quit(): void {
+export function requestQuit(): void {
   if (isUpdateInstallInProgress()) return
   if (quitAuthorized) void finalizeQuitAndExit()
   else void requestShutdown('quit')
@@ -80,17 +80,17 @@ let hasReceivedSignal = false
  */
 export function quitOnSignal(): void {
   if (hasReceivedSignal && activeRequest === null) void saveAndForceQuit()
-  else quit()
+  else requestQuit()
   hasReceivedSignal = true
 }
 
 async function saveAndForceQuit(): Promise<void> {
-  await savePendingEdits(findTargetWindow(null))
+  await savePendingEdits(getWindowOrFocused(null))
   await finalizeQuitAndExit()
 }
 
 async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | null): Promise<void> {
-  const window = findTargetWindow(sourceWindow)
+  const window = getWindowOrFocused(sourceWindow)
   if (!(await confirmInterruption(action, window))) return
 
   const shouldDisable = window?.isEnabled === true
@@ -102,7 +102,7 @@ async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | n
     }
     if (action === 'quit') {
       quitAuthorized = true
-      quit()
+      requestQuit()
     } else {
       await lockAndHide(window)
     }
@@ -111,7 +111,7 @@ async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | n
   }
 }
 
-function findTargetWindow(sourceWindow: ShellWindow | null): ShellWindow | null {
+function getWindowOrFocused(sourceWindow: ShellWindow | null): ShellWindow | null {
   if (sourceWindow && !sourceWindow.isDestroyed) return sourceWindow
   return desktop().focusedWindow ?? [...desktop().windows][0] ?? null
 }

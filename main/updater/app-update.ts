@@ -8,11 +8,11 @@ import { isDev } from '#config/environment.ts'
 import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { AppUpdateState } from '#shared/app-update.ts'
-import { createUpdateService, type DownloadedRelease, type UpdateService } from '#shell/updater.ts'
+import { createUpdateService, type DownloadedRelease, type Release, type UpdateService } from '#shell/updater.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
-import { deleteStagedUpdateRecord, isStagedUpdate, stageUpdate } from './staged-update.ts'
+import { deleteStagedUpdateRecord, isStagedUpdate, saveStagedUpdateRecord } from './staged-update.ts'
 import { isMandatoryVersionUpdate } from './version.ts'
 
 const log = createLogger('AutoUpdater')
@@ -76,28 +76,36 @@ async function initUpdater({
 }
 
 async function checkForStartupUpdate({ service, runningVersion }: Updater): Promise<void> {
-  let isStartingUp = true
-  let stagedInstallation: Promise<void> | null = null
-
-  const findAndDownloadUpdate = async () => {
-    const release = await service.check()
-    if (!release) return
+  const check = findNewRelease(service)
+  const isFinished = await finishesWithin(check, STARTUP_UPDATE_CHECK_TIMEOUT_MS)
+  if (!isFinished) {
     // A release that is found after the start is never mandatory, because its installation would close a journal that
     // is already open.
-    const mandatory = isStartingUp && isMandatoryVersionUpdate(runningVersion, release.version)
-    const isStaged = isStartingUp && !mandatory && isStagedUpdate(release)
-    log.info('Update available', { version: release.version, mandatory, platform: process.platform })
-    publishUpdateState({ status: 'available', version: release.version, mandatory })
-    const download = downloadAvailableUpdate()
-    if (isStaged && download !== null) stagedInstallation = prepareStagedUpdate(download)
+    void check.then((release) => release && downloadUpdate(release, { mandatory: false }))
+    return
   }
 
-  await finishesWithin(
-    findAndDownloadUpdate().catch((error) => log.warn('Desktop update check failed', { error })),
-    STARTUP_UPDATE_CHECK_TIMEOUT_MS,
-  )
-  isStartingUp = false
-  await stagedInstallation
+  const release = await check
+  if (!release) return
+  const mandatory = isMandatoryVersionUpdate(runningVersion, release.version)
+  const isStaged = !mandatory && isStagedUpdate(release)
+  const download = downloadUpdate(release, { mandatory })
+  if (isStaged && download !== null) await prepareStagedUpdate(download)
+}
+
+async function findNewRelease(service: UpdateService): Promise<Release | null> {
+  try {
+    return await service.check()
+  } catch (error) {
+    log.warn('Desktop update check failed', { error })
+    return null
+  }
+}
+
+function downloadUpdate({ version }: Release, { mandatory }: { mandatory: boolean }): Promise<void> | null {
+  log.info('Update available', { version, mandatory, platform: process.platform })
+  publishUpdateState({ status: 'available', version, mandatory })
+  return downloadAvailableUpdate()
 }
 
 async function prepareStagedUpdate(download: Promise<void>): Promise<void> {
@@ -134,7 +142,7 @@ function markUpdateReady(release: DownloadedRelease, expectedVersion: string, ma
   if (release.version !== expectedVersion) throw new Error('Updater finished without the expected downloaded release')
   if (!mandatory) {
     try {
-      stageUpdate(release)
+      saveStagedUpdateRecord(release)
     } catch (error) {
       log.warn('Could not stage the desktop update for the next launch', { error })
     }
@@ -219,9 +227,10 @@ function publishUpdateState(next: AppUpdateState) {
 function finishesWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(() => resolve(false), milliseconds)
-    void work.finally(() => {
+    const finish = () => {
       clearTimeout(timer)
       resolve(true)
-    })
+    }
+    work.then(finish, finish)
   })
 }

@@ -6,21 +6,21 @@ import type { DownloadedRelease, Release } from '#shell/updater.ts'
 import { writeFileAtomically } from '../atomic-file.ts'
 import { getWindowDataPath } from '../paths.ts'
 
-const getRecordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
+const getStagedUpdateRecordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
 const joinChecksums = (release: Release) => release.files.map((file) => file.sha512).join(',')
 
-export function stageUpdate(release: DownloadedRelease): void {
+export function saveStagedUpdateRecord(release: DownloadedRelease): void {
   const record = {
     version: release.version,
     checksums: joinChecksums(release),
     downloadedFile: release.downloadedFile,
   }
-  writeFileAtomically(getRecordPath(), JSON.stringify(record))
+  writeFileAtomically(getStagedUpdateRecordPath(), JSON.stringify(record))
 }
 
 export function isStagedUpdate(release: Release): boolean {
   try {
-    const record = JSON.parse(readFileSync(getRecordPath(), 'utf8'))
+    const record = JSON.parse(readFileSync(getStagedUpdateRecordPath(), 'utf8'))
     return (
       record.version === release.version &&
       record.checksums === joinChecksums(release) &&
@@ -32,5 +32,5 @@ export function isStagedUpdate(release: Release): boolean {
 }
 
 export function deleteStagedUpdateRecord(): void {
-  rmSync(getRecordPath())
+  rmSync(getStagedUpdateRecordPath())
 }

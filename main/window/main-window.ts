@@ -7,7 +7,7 @@ import type { ShellWindow } from '#shell/shell.ts'
 import { hasUserCache, loadUserCache } from '../caches/user-cache.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
-import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
+import { isQuitAuthorized, requestQuit, requestShutdown } from '../shutdown/coordinator.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { logPageErrors } from './page-errors.ts'
@@ -63,7 +63,10 @@ async function openWindow(): Promise<ShellWindow | null> {
  * Returns the route of the first screen. If the user cache exists but can't be read, the user already has an account,
  * so the page begins with the sign-in.
  */
-const getInitialRoute = () => (hasUserCache() && !loadUserCache() ? '/sign-in' : '/')
+function getInitialRoute(): string {
+  const isUserCacheUnreadable = hasUserCache() && loadUserCache() === null
+  return isUserCacheUnreadable ? '/sign-in' : '/'
+}
 
 /** Returns the query that makes the page show the onboarding without an account. Only for development. */
 function getDesignPreviewQuery(): string {
@@ -76,7 +79,7 @@ function handleCloseAndQuit(window: ShellWindow) {
     request.preventDefault()
     void requestShutdown(process.platform === 'darwin' ? 'hide_and_lock' : 'quit', { sourceWindow: window })
   })
-  window.on('quit', quit)
+  window.on('quit', requestQuit)
 }
 
 function handleReloadShortcut(window: ShellWindow) {

@@ -3,7 +3,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { getErrorMessage } from '#shared/error-message.ts'
 import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
 import { getOwnWordsPath } from '../paths.ts'
-import { applyOwnWords } from './spelling.ts'
+import { applyOwnSpellingWords } from './spelling.ts'
 
 const log = createLogger('Spellchecker')
 
@@ -14,7 +14,7 @@ const log = createLogger('Spellchecker')
 export function applyStoredOwnWords(): void {
   try {
     importOwnWordsFile()
-    applyOwnWords(readOwnWords())
+    applyOwnSpellingWords(readOwnWords())
   } catch (error) {
     log.warn('Failed to apply the words of the journal', { error: getErrorMessage(error) })
   }

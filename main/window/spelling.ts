@@ -24,18 +24,18 @@ export const findMisspelledWords = (words: string[]) => getSpelling().findMisspe
  * opened without a spelling checker.
  */
 export function applySpellcheckerLanguages(requested: string[]): void {
-  void setAvailableLanguages(requested)
+  void applyLanguagesWithDictionaries(requested)
 }
 
 /** Makes the spelling checker accept these words. */
-export function applyOwnWords(words: string[]): void {
+export function applyOwnSpellingWords(words: string[]): void {
   getSpelling()
     .setOwnWords(words)
     .then(() => desktop().recheckSpelling())
     .catch((error) => log.error('Failed to apply own words', { error: getErrorMessage(error) }))
 }
 
-async function setAvailableLanguages(requested: string[]): Promise<void> {
+async function applyLanguagesWithDictionaries(requested: string[]): Promise<void> {
   try {
     const available = availableLanguages()
     // If there is no dictionary for any of the languages, nothing is underlined. A dictionary of another language would
@@ -74,5 +74,5 @@ export function addWordToDictionary(text: string): void {
   const word = text.trim()
   if (!word) return
   addOwnWords([word])
-  applyOwnWords(readOwnWords())
+  applyOwnSpellingWords(readOwnWords())
 }

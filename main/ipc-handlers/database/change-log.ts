@@ -1,11 +1,11 @@
 import { consumeChangeMoments, pruneProcessedChangeMoments } from '../../db-ops/change-feed.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 
 export function registerChangeMomentsHandlers(): void {
   // If the journal is locked while the AI is writing a reply, the reply is still stored. The window is then notified of
   // the change and sends this request, which must not fail.
-  handle('db:changeMoments:consume', { resultWhenLocked: [] }, (limit) => consumeChangeMoments(limit))
-  handle('db:changeMoments:prune', (olderThanMinutes) => {
+  handleWhenUnlocked('db:changeMoments:consume', { resultWhenLocked: [] }, (limit) => consumeChangeMoments(limit))
+  handleWhenUnlocked('db:changeMoments:prune', (olderThanMinutes) => {
     pruneProcessedChangeMoments(olderThanMinutes)
     return { success: true }
   })

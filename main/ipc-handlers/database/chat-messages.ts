@@ -5,18 +5,18 @@ import { appendMessage, deleteMessagesFrom, getMessagesByChatId } from '../../db
 import * as rewind from '../../db-ops/reflection-rewind.ts'
 import { readUnsentMessage, saveUnsentMessage } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle, handleAlways } from '../../ipc/requests.ts'
+import { handleEvenWhenLocked, handleWhenUnlocked } from '../../ipc/requests.ts'
 import { requireChat } from './chats.ts'
 import { chatMessageAppendSchema, messagePageSchema, unsentTextSchema } from './schemas.ts'
 
 export function registerChatMessagesHandlers(): void {
-  handle('db:chatMessages:listByChatId', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
+  handleWhenUnlocked('db:chatMessages:listByChatId', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
     const chat = requireChat(chatId)
     const page = payload && parseIpcPayload('db:chatMessages:listByChatId', messagePageSchema, payload)
     return getMessagesByChatId(chat.id, page)
   })
 
-  handle('db:chatMessages:append', { errorWhenLocked: 'No active user' }, (payload) => {
+  handleWhenUnlocked('db:chatMessages:append', { errorWhenLocked: 'No active user' }, (payload) => {
     const message = parseIpcPayload('db:chatMessages:append', chatMessageAppendSchema, payload)
     const { chat_id: chatId, role, message_kind: messageKind, content, model } = message
     if (messageKind === 'trigger') throw new Error('Trigger messages must be created with an entry chat')
@@ -25,43 +25,45 @@ export function registerChatMessagesHandlers(): void {
     return appendMessage({ chatId, role, messageKind, content, model })
   })
 
-  handle('db:chatMessages:getUnsent', { resultWhenLocked: '' }, (chatId) => readUnsentMessage(requireChat(chatId).id))
-  handle('db:chatMessages:saveUnsent', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
+  handleWhenUnlocked('db:chatMessages:getUnsent', { resultWhenLocked: '' }, (chatId) =>
+    readUnsentMessage(requireChat(chatId).id),
+  )
+  handleWhenUnlocked('db:chatMessages:saveUnsent', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
     const text = parseIpcPayload('db:chatMessages:saveUnsent', unsentTextSchema, payload)
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
   // These handlers are also called while the journal is locked, so that an invalid chat id always causes the same
-  // error. If the id is valid, `requireReadableChat` checks that the journal is unlocked.
-  handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
+  // error. If the id is valid, `requireChatInUnlockedJournal` checks that the journal is unlocked.
+  handleEvenWhenLocked('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')
     }
     if (preserveEntryExcerpt !== undefined && typeof preserveEntryExcerpt !== 'boolean') {
       throw new Error('Invalid entry excerpt reset option')
     }
-    return deleteMessagesFrom(requireReadableChat(chatId).id, messageId, preserveEntryExcerpt)
+    return deleteMessagesFrom(requireChatInUnlockedJournal(chatId).id, messageId, preserveEntryExcerpt)
   })
-  handleAlways('db:chatMessages:getRewind', (chatId) => rewind.getRewind(requireChatToRewind(chatId).id))
-  handleAlways('db:chatMessages:stageRewind', (chatId, messageId, composerText) => {
+  handleEvenWhenLocked('db:chatMessages:getRewind', (chatId) => rewind.getRewind(requireChatToRewind(chatId).id))
+  handleEvenWhenLocked('db:chatMessages:stageRewind', (chatId, messageId, composerText) => {
     requireChatToRewind(chatId)
     requireMessageId(messageId)
     requirePromptText(composerText)
     requireNoRunningReply(chatId)
     return rewind.stageRewind(chatId, messageId, composerText)
   })
-  handleAlways('db:chatMessages:updateRewindDraft', (chatId, messageId, draft) => {
+  handleEvenWhenLocked('db:chatMessages:updateRewindDraft', (chatId, messageId, draft) => {
     requireChatToRewind(chatId)
     requireMessageId(messageId)
     requirePromptText(draft)
     rewind.updateRewindDraft(chatId, messageId, draft)
   })
-  handleAlways('db:chatMessages:restoreRewind', (chatId) => {
+  handleEvenWhenLocked('db:chatMessages:restoreRewind', (chatId) => {
     requireChatToRewind(chatId)
     requireNoRunningReply(chatId)
     return rewind.restoreRewind(chatId)
   })
-  handleAlways('db:chatMessages:commitRewind', (chatId, messageId, draft, model) => {
+  handleEvenWhenLocked('db:chatMessages:commitRewind', (chatId, messageId, draft, model) => {
     const chat = requireChatToRewind(chatId)
     requireMessageId(messageId)
     requirePromptText(draft)
@@ -74,14 +76,14 @@ export function registerChatMessagesHandlers(): void {
   })
 }
 
-function requireReadableChat(chatId: string): ChatRecord {
+function requireChatInUnlockedJournal(chatId: string): ChatRecord {
   if (!getActiveUserId()) throw new Error('Chat not found')
   return requireChat(chatId)
 }
 
 function requireChatToRewind(chatId: unknown): ChatRecord {
   if (typeof chatId !== 'string' || !chatId) throw new Error('Invalid chat ID')
-  return requireReadableChat(chatId)
+  return requireChatInUnlockedJournal(chatId)
 }
 
 function requireMessageId(messageId: unknown): void {

@@ -5,7 +5,7 @@ import { getOldestJournalReflectionDate, listJournalReflections } from '../../db
 import { isSelectableReflectionPersonaId, selectablePersonaIdOrDefault } from '../../db-ops/reflection-personas.ts'
 import { readNewChatDraft, saveNewChatDraft } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 import {
   chatCreateSchema,
   chatJournalMemoryUpdateSchema,
@@ -19,33 +19,33 @@ import {
 const WHEN_LOCKED = { errorWhenLocked: 'Chat not found' }
 
 export function registerChatsHandlers(): void {
-  handle('db:chats:listJournal', { resultWhenLocked: [] }, (range) => {
+  handleWhenUnlocked('db:chats:listJournal', { resultWhenLocked: [] }, (range) => {
     const { fromDate, toDate } = parseIpcPayload('db:chats:listJournal', journalReflectionsRangeSchema, range)
     return listJournalReflections(fromDate, toDate)
   })
-  handle('db:chats:getOldestJournalDate', { resultWhenLocked: null }, getOldestJournalReflectionDate)
-  handle('db:chats:list', { resultWhenLocked: [] }, chats.listChats)
-  handle('db:chats:getById', { resultWhenLocked: null }, chats.getChatById)
+  handleWhenUnlocked('db:chats:getOldestJournalDate', { resultWhenLocked: null }, getOldestJournalReflectionDate)
+  handleWhenUnlocked('db:chats:list', { resultWhenLocked: [] }, chats.listChats)
+  handleWhenUnlocked('db:chats:getById', { resultWhenLocked: null }, chats.getChatById)
 
-  handle('db:chats:create', { errorWhenLocked: 'No active user' }, (payload) => {
+  handleWhenUnlocked('db:chats:create', { errorWhenLocked: 'No active user' }, (payload) => {
     const { personaId, ...chat } = parseIpcPayload('db:chats:create', chatCreateSchema, payload)
     return chats.createChat({ ...chat, personaId: selectablePersonaIdOrDefault(personaId) })
   })
-  handle('db:chats:rename', WHEN_LOCKED, (id, change) => {
+  handleWhenUnlocked('db:chats:rename', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     return chats.updateChatName(id, parseIpcPayload('db:chats:rename', chatRenameSchema, change).name)
   })
-  handle('db:chats:updateModel', WHEN_LOCKED, (id, change) => {
+  handleWhenUnlocked('db:chats:updateModel', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     return chats.updateChatModel(id, parseIpcPayload('db:chats:updateModel', chatModelUpdateSchema, change).model)
   })
-  handle('db:chats:updatePersona', WHEN_LOCKED, (id, change) => {
+  handleWhenUnlocked('db:chats:updatePersona', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     const { personaId } = parseIpcPayload('db:chats:updatePersona', chatPersonaUpdateSchema, change)
     if (!isSelectableReflectionPersonaId(personaId)) throw new Error('Persona not found')
     return chats.updateChatPersona(id, personaId)
   })
-  handle('db:chats:updateJournalMemory', WHEN_LOCKED, (id, change) => {
+  handleWhenUnlocked('db:chats:updateJournalMemory', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     const { enabled } = parseIpcPayload('db:chats:updateJournalMemory', chatJournalMemoryUpdateSchema, change)
     if (getReflectionTurnManager().isAnswering(id)) {
@@ -54,18 +54,18 @@ export function registerChatsHandlers(): void {
     const { journal_memory_enabled, updated_at } = chats.updateChatJournalMemory(id, enabled)
     return { id, journal_memory_enabled, updated_at }
   })
-  handle('db:chats:bumpUpdatedAt', WHEN_LOCKED, (id) => {
+  handleWhenUnlocked('db:chats:bumpUpdatedAt', WHEN_LOCKED, (id) => {
     requireChat(id)
     chats.bumpChatUpdatedAt(id)
     return { success: true }
   })
-  handle('db:chats:delete', WHEN_LOCKED, (id) => {
+  handleWhenUnlocked('db:chats:delete', WHEN_LOCKED, (id) => {
     if (!chats.softDeleteChat(requireChat(id).id)) throw new Error('Chat not found')
     getReflectionTurnManager().abortTurn(id)
     return { success: true }
   })
-  handle('db:chats:getNewChatDraft', { resultWhenLocked: '' }, readNewChatDraft)
-  handle('db:chats:saveNewChatDraft', { errorWhenLocked: 'No active user' }, (text) => {
+  handleWhenUnlocked('db:chats:getNewChatDraft', { resultWhenLocked: '' }, readNewChatDraft)
+  handleWhenUnlocked('db:chats:saveNewChatDraft', { errorWhenLocked: 'No active user' }, (text) => {
     saveNewChatDraft(parseIpcPayload('db:chats:saveNewChatDraft', unsentTextSchema, text))
   })
 }

@@ -5,23 +5,27 @@ import * as entries from '../../db-ops/entries.ts'
 import { listLiveEntryReflectionIds } from '../../db-ops/entry-reflections.ts'
 import { loadDemoEntries } from '../../demo/load-demo-entries.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 import { entryUpsertSchema, finishOldestUnfinishedEntriesSchema } from './schemas.ts'
 
 export function registerEntriesHandlers(): void {
-  handle('db:entries:getByDate', { resultWhenLocked: null }, entries.getEntryByDate)
-  handle('db:entries:getById', { resultWhenLocked: null }, entries.getEntryById)
-  handle('db:entries:getMetadataInRange', { resultWhenLocked: [] }, entries.getEntriesMetadataInRange)
-  handle('db:entries:getImagePreviewsInRange', { resultWhenLocked: [] }, entries.getEntriesImagePreviewsInRange)
-  handle('db:entries:getOldestDate', { resultWhenLocked: null }, entries.getOldestEntryDate)
-  handle('db:entries:pickRandomDate', { resultWhenLocked: null }, entries.pickRandomEntryDate)
-  handle('db:entries:getStaleDrafts', { resultWhenLocked: [] }, entries.getStaleDraftEntries)
+  handleWhenUnlocked('db:entries:getByDate', { resultWhenLocked: null }, entries.getEntryByDate)
+  handleWhenUnlocked('db:entries:getById', { resultWhenLocked: null }, entries.getEntryById)
+  handleWhenUnlocked('db:entries:getMetadataInRange', { resultWhenLocked: [] }, entries.getEntriesMetadataInRange)
+  handleWhenUnlocked(
+    'db:entries:getImagePreviewsInRange',
+    { resultWhenLocked: [] },
+    entries.getEntriesImagePreviewsInRange,
+  )
+  handleWhenUnlocked('db:entries:getOldestDate', { resultWhenLocked: null }, entries.getOldestEntryDate)
+  handleWhenUnlocked('db:entries:pickRandomDate', { resultWhenLocked: null }, entries.pickRandomEntryDate)
+  handleWhenUnlocked('db:entries:getStaleDrafts', { resultWhenLocked: [] }, entries.getStaleDraftEntries)
 
-  handle('db:entries:upsert', { errorWhenLocked: 'Not authenticated' }, (draft) =>
+  handleWhenUnlocked('db:entries:upsert', { errorWhenLocked: 'Not authenticated' }, (draft) =>
     entries.upsertEntry(parseIpcPayload('db:entries:upsert', entryUpsertSchema, draft)),
   )
 
-  handle('db:entries:delete', { errorWhenLocked: 'Entry not found' }, (id) => {
+  handleWhenUnlocked('db:entries:delete', { errorWhenLocked: 'Entry not found' }, (id) => {
     const reflectionIds = listLiveEntryReflectionIds(id)
     const deletion = entries.softDeleteEntry(id)
     getAnalysisManager()?.cancelEntry(id)
@@ -29,7 +33,7 @@ export function registerEntriesHandlers(): void {
     return deletion
   })
 
-  handle('db:entries:markFinished', { errorWhenLocked: 'Entry not found' }, (id, finished, updatedAt) => {
+  handleWhenUnlocked('db:entries:markFinished', { errorWhenLocked: 'Entry not found' }, (id, finished, updatedAt) => {
     if (finished) {
       entries.markEntryFinished(id, updatedAt)
       getAnalysisManager()?.scheduleFinishedEntry(id)
@@ -40,14 +44,14 @@ export function registerEntriesHandlers(): void {
     return { success: true }
   })
 
-  handle('db:entries:markManyFinished', (ids) => {
+  handleWhenUnlocked('db:entries:markManyFinished', (ids) => {
     if (!Array.isArray(ids) || ids.length === 0) return { success: true, count: 0 }
     const finished = entries.markEntriesFinished(ids)
     if (finished.count > 0) getAnalysisManager()?.scheduleFinishedEntries(finished.finishedEntryIds)
     return finished
   })
 
-  handle(
+  handleWhenUnlocked(
     'db:entries:loadDemo',
     { errorWhenLocked: 'The journal must be unlocked before loading demo entries.' },
     () => {
@@ -59,7 +63,7 @@ export function registerEntriesHandlers(): void {
     },
   )
 
-  handle(
+  handleWhenUnlocked(
     'db:entries:finishOldestUnfinished',
     { errorWhenLocked: 'The journal must be unlocked before finishing entries.' },
     (limit) => {

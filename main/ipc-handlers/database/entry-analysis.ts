@@ -1,6 +1,6 @@
 import { getByEntryIds } from '../../db-ops/entry-analysis.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 
 export function registerEntryAnalysisHandlers(): void {
-  handle('db:entryAnalysis:getByEntryIds', getByEntryIds)
+  handleWhenUnlocked('db:entryAnalysis:getByEntryIds', getByEntryIds)
 }

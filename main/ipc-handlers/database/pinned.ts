@@ -1,18 +1,18 @@
 import { getPinnedItems, getPinnedStatus, pinItem, reorderPinnedItems, unpinItem } from '../../db-ops/pinned.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 import { pinnedReorderSchema, pinTargetSchema } from './schemas.ts'
 
 export function registerPinnedHandlers(): void {
-  handle('db:pinned:list', { resultWhenLocked: [] }, getPinnedItems)
-  handle('db:pinned:status', { resultWhenLocked: { isPinned: false, pinnedId: null } }, (target) =>
+  handleWhenUnlocked('db:pinned:list', { resultWhenLocked: [] }, getPinnedItems)
+  handleWhenUnlocked('db:pinned:status', { resultWhenLocked: { isPinned: false, pinnedId: null } }, (target) =>
     getPinnedStatus(parseIpcPayload('db:pinned:status', pinTargetSchema, target)),
   )
-  handle('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, (target) =>
+  handleWhenUnlocked('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, (target) =>
     pinItem(parseIpcPayload('db:pinned:pin', pinTargetSchema, target)),
   )
-  handle('db:pinned:unpin', { errorWhenLocked: 'Not authenticated' }, unpinItem)
-  handle('db:pinned:reorder', { errorWhenLocked: 'Not authenticated' }, (order) => {
+  handleWhenUnlocked('db:pinned:unpin', { errorWhenLocked: 'Not authenticated' }, unpinItem)
+  handleWhenUnlocked('db:pinned:reorder', { errorWhenLocked: 'Not authenticated' }, (order) => {
     const { orderedIds } = parseIpcPayload('db:pinned:reorder', pinnedReorderSchema, order)
     return reorderPinnedItems(orderedIds)
   })

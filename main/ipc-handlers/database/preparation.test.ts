@@ -8,7 +8,7 @@ import { getUserCachePath } from '../../paths.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerDatabaseHandlers } from './preparation.ts'
 
-vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnWords: vi.fn() }))
+vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnSpellingWords: vi.fn() }))
 
 registerDatabaseHandlers()
 useTestJournal()

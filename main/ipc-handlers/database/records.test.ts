@@ -20,7 +20,7 @@ import { registerRelationsHandlers } from './relations.ts'
 import { registerSettingsHandlers } from './settings.ts'
 import { registerThreadsHandlers } from './threads.ts'
 
-vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnWords: vi.fn() }))
+vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnSpellingWords: vi.fn() }))
 
 const request = (channel: string, ...args: unknown[]) => answerRequest(channel, args, {} as ShellWindow)
 

@@ -5,7 +5,7 @@ import {
   updateReflectionPersona,
 } from '../../db-ops/reflection-personas.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 import {
   reflectionPersonaCreateSchema,
   reflectionPersonaDeleteSchema,
@@ -15,16 +15,16 @@ import {
 const WHEN_LOCKED = { errorWhenLocked: 'No active user' }
 
 export function registerReflectionPersonasHandlers(): void {
-  handle('db:reflectionPersonas:list', { resultWhenLocked: [] }, listReflectionPersonas)
-  handle('db:reflectionPersonas:create', WHEN_LOCKED, (persona) =>
+  handleWhenUnlocked('db:reflectionPersonas:list', { resultWhenLocked: [] }, listReflectionPersonas)
+  handleWhenUnlocked('db:reflectionPersonas:create', WHEN_LOCKED, (persona) =>
     createReflectionPersona(parseIpcPayload('db:reflectionPersonas:create', reflectionPersonaCreateSchema, persona)),
   )
-  handle('db:reflectionPersonas:update', WHEN_LOCKED, (payload) => {
+  handleWhenUnlocked('db:reflectionPersonas:update', WHEN_LOCKED, (payload) => {
     const schema = reflectionPersonaUpdateSchema
     const { id, ...wording } = parseIpcPayload('db:reflectionPersonas:update', schema, payload)
     return updateReflectionPersona(id, wording)
   })
-  handle('db:reflectionPersonas:delete', WHEN_LOCKED, (payload) => {
+  handleWhenUnlocked('db:reflectionPersonas:delete', WHEN_LOCKED, (payload) => {
     const { id } = parseIpcPayload('db:reflectionPersonas:delete', reflectionPersonaDeleteSchema, payload)
     const { success, resetReflectionCount } = deleteReflectionPersona(id)
     if (!success) throw new Error('Persona not found')

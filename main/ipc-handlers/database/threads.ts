@@ -7,19 +7,19 @@ import {
   updateThread,
 } from '../../db-ops/threads.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleWhenUnlocked } from '../../ipc/requests.ts'
 import { threadUpdateSchema } from './schemas.ts'
 
 export function registerThreadsHandlers(): void {
-  handle('db:threads:getById', getThreadById)
-  handle('db:threads:getDetailById', getThreadDetailById)
-  handle('db:threads:getAll', { resultWhenLocked: [] }, () => getAllThreads())
-  handle('db:threads:getBrowseRows', { resultWhenLocked: [] }, () => getThreadBrowseRows())
-  handle('db:threads:getByIdsForGraph', { resultWhenLocked: [] }, (ids) =>
+  handleWhenUnlocked('db:threads:getById', getThreadById)
+  handleWhenUnlocked('db:threads:getDetailById', getThreadDetailById)
+  handleWhenUnlocked('db:threads:getAll', { resultWhenLocked: [] }, () => getAllThreads())
+  handleWhenUnlocked('db:threads:getBrowseRows', { resultWhenLocked: [] }, () => getThreadBrowseRows())
+  handleWhenUnlocked('db:threads:getByIdsForGraph', { resultWhenLocked: [] }, (ids) =>
     Array.isArray(ids) ? getThreadsByIdsForGraph(ids) : [],
   )
-  handle('db:threads:update', (id, change) =>
+  handleWhenUnlocked('db:threads:update', (id, change) =>
     updateThread(id, parseIpcPayload('db:threads:update', threadUpdateSchema, change)),
   )
-  handle('db:threads:delete', { errorWhenLocked: 'No active user' }, softDeleteThread)
+  handleWhenUnlocked('db:threads:delete', { errorWhenLocked: 'No active user' }, softDeleteThread)
 }
