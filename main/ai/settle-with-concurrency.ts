@@ -12,19 +12,19 @@ export async function settleWithConcurrency<Item, Result>(
 ): Promise<PromiseSettledResult<Result>[]> {
   const outcomes: PromiseSettledResult<Result>[] = []
   const remainingItems = items.entries()
-  let rateLimit: { error: unknown } | undefined
+  let rateLimitError: unknown
   // All workers share the iterator, so each item is taken only once.
   const runWorker = async () => {
     for (const [index, item] of remainingItems) {
+      if (rateLimitError) return
       const [outcome] = await Promise.allSettled([task(item)])
       outcomes[index] = outcome
       const isRateLimited = outcome.status === 'rejected' && isAiBatchBlockingError(outcome.reason)
-      if (isRateLimited) rateLimit = { error: outcome.reason }
-      if (rateLimit) return
+      if (isRateLimited) rateLimitError = outcome.reason
     }
   }
   const workerCount = Math.min(concurrency, items.length)
   await Promise.all(Array.from({ length: workerCount }, runWorker))
-  if (rateLimit) throw rateLimit.error
+  if (rateLimitError) throw rateLimitError
   return outcomes
 }

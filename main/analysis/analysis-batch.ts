@@ -26,7 +26,7 @@ export async function resolveAnalysisBatch(
   options: StageOptions,
   events: BatchEvents,
 ): Promise<void> {
-  const failedIds = await findNewThreads(entries, options, events)
+  const failedIds = await findAndSaveNewThreads(entries, options, events)
   for (const entry of entries) {
     options.signal.throwIfAborted()
     if (failedIds.includes(entry.entryId)) continue
@@ -41,10 +41,10 @@ export async function resolveAnalysisBatch(
 }
 
 /**
- * Looks for new threads in all moments for which this hasn't been done yet. Returns the ids of the entries for which it
- * has failed.
+ * Looks for new threads in all moments for which this hasn't been done yet, and stores them. Returns the ids of the
+ * entries for which it has failed.
  */
-async function findNewThreads(
+async function findAndSaveNewThreads(
   entries: AnalysisCheckpoint[],
   options: StageOptions,
   events: BatchEvents,

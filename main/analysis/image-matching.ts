@@ -2,7 +2,7 @@
 
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'
-import { generateObject } from '#services/ai/structured-output.ts'
+import { generateAndConvertObject } from '#services/ai/structured-output.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
 import type { ImageMatch, ImageSource } from '../db-ops/derived-analysis-jobs.ts'
@@ -39,9 +39,9 @@ export async function analyzeImage(source: ImageSource, options: DerivedJobOptio
     },
   ]
   const llm = { ...options, model: MODEL_FOR.imageMatching, reasoning_effort: 'high' } as const
-  const validate = (response: ImageResponse) => void toImageMatch(response, source)
-  const response = await generateObject(messages, imageSchema, 'independent_image_analysis', llm, validate)
-  return toImageMatch(response, source)
+  return generateAndConvertObject(messages, imageSchema, 'independent_image_analysis', llm, (response) =>
+    toImageMatch(response, source),
+  )
 }
 
 /** The model refers to the moments as "M1", "M2" and so on, and to the threads as "T1", "T2" and so on. */

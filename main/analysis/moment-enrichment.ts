@@ -61,11 +61,16 @@ export async function enrichMoment(source: EnrichmentSource, options: DerivedJob
     isFullEnrichment ? assessMoment(moment, options) : undefined,
     assessRelations(moment, threads, options),
   ] as const
-  await Promise.allSettled(requests) // wait for all of them, so that no request is still running after a failure
-  const [found, assessment, relations] = await Promise.all(requests)
+  const [found, assessment, relations] = await waitForAllEvenIfOneFails(requests)
   const quotes = isFullEnrichment ? validateMomentQuotes(text, found.quotes).slice(0, 1) : []
   const annotations = constrainEnrichmentAnchors(text, source.threads, found.annotations)
   return { ...assessment, quotes, annotations, relations }
+}
+
+/** Does the same as `Promise.all`, but after a failure, it first waits until no request is running any more. */
+async function waitForAllEvenIfOneFails<const Requests extends readonly unknown[]>(requests: Requests) {
+  await Promise.allSettled(requests)
+  return Promise.all(requests)
 }
 
 function findQuotesAndAnnotations(

@@ -125,26 +125,31 @@ async function requestMoments(
   deadline: number,
 ): Promise<ExtractedMoments> {
   const { messages } = await new PromptService().getPrompt('entry_extraction', { journal_entry: source.numbered })
-  const draft = await requestDraft(messages, options, STAGE_TIMEOUT_MS)
+  const draft = await requestExtractionDraft(messages, options, STAGE_TIMEOUT_MS)
   try {
     return source.assemble(validateExtractionDraft(draft).moments)
   } catch (error) {
     const timeLeft = deadline - Date.now()
-    if (!(error instanceof InvalidMomentRangesError) || timeLeft <= 0) throw error
+    const canBeCorrected = error instanceof InvalidMomentRangesError && timeLeft > 0
+    if (!canBeCorrected) throw error
     options.signal.throwIfAborted()
     log.debug('Retrying invalid moment source ranges')
-    const correction = `Correct the range assignment: ${error.message}. Return the complete plan with every ID assigned exactly once.`
-    const correctionMessages: ChatMessage[] = [
-      ...messages,
-      { role: 'assistant', content: JSON.stringify(draft) },
-      { role: 'user', content: correction },
-    ]
-    const correctedDraft = await requestDraft(correctionMessages, options, timeLeft)
-    return source.assemble(validateExtractionDraft(correctedDraft).moments, false)
+    const correctionMessages = [...messages, ...createCorrectionRequest(draft, error)]
+    const correctedDraft = await requestExtractionDraft(correctionMessages, options, timeLeft)
+    const allowEmpty = false
+    return source.assemble(validateExtractionDraft(correctedDraft).moments, allowEmpty)
   }
 }
 
-function requestDraft(messages: ChatMessage[], options: StageOptions, timeout: number) {
+function createCorrectionRequest(draft: object, { message }: InvalidMomentRangesError): ChatMessage[] {
+  const correction = `Correct the range assignment: ${message}. Return the complete plan with every ID assigned exactly once.`
+  return [
+    { role: 'assistant', content: JSON.stringify(draft) },
+    { role: 'user', content: correction },
+  ]
+}
+
+function requestExtractionDraft(messages: ChatMessage[], options: StageOptions, timeout: number) {
   const llm = { ...options, model: MODEL_FOR.extraction, reasoning_effort: 'high', timeout } as const
   return generateObject(messages, ExtractionDraftOutputSchema, 'entry_extraction', llm, assertMomentsHaveNames)
 }

@@ -17,7 +17,11 @@ interface Span {
 
 /** A part of the text that is bold, italic or struck through. */
 interface StyleSpan extends Span {
+  /** The Markdown syntax before and after the text, such as "**". */
   marker: string
+  /** Where the text between the two markers begins and ends. */
+  textStart: number
+  textEnd: number
 }
 
 export interface SourceRange {
@@ -50,26 +54,34 @@ export interface MomentSource {
 }
 
 export function prepareMomentSource(markdown: string): MomentSource {
-  const { units, styles } = parseEntry(markdown)
+  const entry = parseEntry(markdown)
+  const numberedLines = entry.units.map((unit, index) => toNumberedJsonLine(markdown, unit, entry.units[index - 1]))
   return {
-    numbered: units.map((unit, index) => toNumberedLine(markdown, unit, units[index - 1])).join('\n'),
-    assemble: (moments, allowEmpty = true) => {
-      if (allowEmpty && moments.length === 0) return []
-      const assignedIds = new Set<number>()
-      const assembledMoments = moments.map((moment) => {
-        const momentUnits = assignUnits(units, moment.source_ranges, assignedIds)
-        const spans = mergeNeighbouringUnits(momentUnits)
-        const passages = spans.map((span) => renderPassage(markdown, span, styles))
-        return { ...moment, description: passages.join('\n\n') }
-      })
-      const missingIds = units.map(({ id }) => id).filter((id) => !assignedIds.has(id))
-      if (missingIds.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missingIds.join(', ')}`)
-      return assembledMoments
-    },
+    numbered: numberedLines.join('\n'),
+    assemble: (moments, allowEmpty = true) =>
+      allowEmpty && moments.length === 0 ? [] : addDescriptions(markdown, entry, moments),
   }
 }
 
-function toNumberedLine(markdown: string, { id, start, end }: Unit, previousUnit: Unit | undefined): string {
+/** Gives each moment its part of the text as `description`. Throws unless all of the text is used exactly once. */
+function addDescriptions<Moment extends { source_ranges: SourceRange[] }>(
+  markdown: string,
+  { units, styles }: ParsedEntry,
+  moments: Moment[],
+): (Moment & { description: string })[] {
+  const assignedIds = new Set<number>()
+  const describedMoments = moments.map((moment) => {
+    const momentUnits = assignUnits(units, moment.source_ranges, assignedIds)
+    const spans = mergeNeighbouringUnits(momentUnits)
+    const passages = spans.map((span) => renderPassage(markdown, span, styles))
+    return { ...moment, description: passages.join('\n\n') }
+  })
+  const missingIds = units.map(({ id }) => id).filter((id) => !assignedIds.has(id))
+  if (missingIds.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missingIds.join(', ')}`)
+  return describedMoments
+}
+
+function toNumberedJsonLine(markdown: string, { id, start, end }: Unit, previousUnit: Unit | undefined): string {
   const line = JSON.stringify({ id, text: removeMarkdownEscapes(markdown.slice(start, end)) })
   if (!previousUnit) return line
   const textBetween = markdown.slice(previousUnit.end, start).replace(/\r\n?/g, '\n')
@@ -110,10 +122,10 @@ function mergeNeighbouringUnits(units: Unit[]): Span[] {
 
 /** Returns the Markdown of a part of the text. If it begins or ends inside bold text, it gets its own bold markers. */
 function renderPassage(markdown: string, { start, end }: Span, styles: StyleSpan[]): string {
-  const stylesAtStart = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
-  const stylesAtEnd = styles.filter((style) => style.start + style.marker.length <= end && end < style.end)
-  const openingMarkers = stylesAtStart.map(({ marker }) => marker)
-  const closingMarkers = stylesAtEnd.map(({ marker }) => marker).toReversed()
+  const stylesOpenedBefore = styles.filter((style) => style.start < start && start < style.textEnd)
+  const stylesClosedAfter = styles.filter((style) => style.textStart <= end && end < style.end)
+  const openingMarkers = stylesOpenedBefore.map(({ marker }) => marker)
+  const closingMarkers = stylesClosedAfter.map(({ marker }) => marker).toReversed()
   const passage = markdown.slice(start, end)
   const startsWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
   const escapedPassage = startsWithinLine ? escapeBlockSyntax(passage) : passage
@@ -155,7 +167,7 @@ function parseEntry(markdown: string): ParsedEntry {
     else if (block.type === 'paragraph') spans.push(...splitParagraph(markdown, getSpan(block), inline))
     else spans.push(getSpan(block))
   }
-  const units = addUncoveredText(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
+  const units = addSpansForGaps(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
   return { units, styles }
 }
 
@@ -172,7 +184,9 @@ function findInlineSpans(markdown: string, block: RootContent): InlineSpans {
   const visit = (node: Nodes) => {
     const span = getSpan(node)
     const addStyle = (markerLength: number) => {
-      inline.styles.push({ ...span, marker: markdown.slice(span.start, span.start + markerLength) })
+      const textStart = span.start + markerLength
+      const textEnd = span.end - markerLength
+      inline.styles.push({ ...span, marker: markdown.slice(span.start, textStart), textStart, textEnd })
     }
     switch (node.type) {
       case 'strong':
@@ -197,21 +211,29 @@ function findInlineSpans(markdown: string, block: RootContent): InlineSpans {
 }
 
 /** Returns the sentences of a paragraph. A sentence that ends inside a link is combined with the next one. */
-function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
+function splitParagraph(markdown: string, paragraph: Span, inline: InlineSpans): Span[] {
   const units: Span[] = []
-  let cursor = paragraph.start
-  for (const sentence of splitIntoSentenceSpans(markdown, paragraph)) {
-    const textEnd = getEndWithoutHardBreak(markdown, sentence, breaks)
-    if (textEnd <= cursor) continue
-    const end = getEndWithClosingMarkers(textEnd, styles)
-    const endsInsideLink = atomic.some((span) => span.start < end && end < span.end)
-    if (endsInsideLink) continue
-    const start = skipSpacesAndBreaks(markdown, cursor, end, breaks)
-    if (start === end) continue
-    units.push({ start, end })
-    cursor = end
+  let previousEnd = paragraph.start
+  for (const end of findSentenceEnds(markdown, paragraph, inline)) {
+    const start = skipSpacesAndBreaks(markdown, previousEnd, end, inline.breaks)
+    if (start < end) {
+      units.push({ start, end })
+      previousEnd = end
+    }
   }
   return units
+}
+
+/** Returns the offsets at which a paragraph may be split. Sentences that end inside a link are left out. */
+function findSentenceEnds(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): number[] {
+  const ends: number[] = []
+  for (const sentence of splitIntoSentenceSpans(markdown, paragraph)) {
+    const textEnd = getEndWithoutHardBreak(markdown, sentence, breaks)
+    const end = getEndWithClosingMarkers(textEnd, styles)
+    const isInsideLink = atomic.some((span) => span.start < end && end < span.end)
+    if (!isInsideLink) ends.push(end)
+  }
+  return ends
 }
 
 /**
@@ -219,8 +241,10 @@ function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, bre
  * be displayed at the end of a passage.
  */
 function getEndWithoutHardBreak(markdown: string, { start, end }: Span, breaks: Span[]): number {
-  const hardBreak = breaks.find((span) => span.start < end && end <= span.end)
-  return hardBreak ? start + markdown.slice(start, hardBreak.start).trimEnd().length : end
+  const hardBreakAtEnd = breaks.find((span) => span.start < end && end <= span.end)
+  if (!hardBreakAtEnd) return end
+  const textBeforeBreak = markdown.slice(start, hardBreakAtEnd.start).trimEnd()
+  return start + textBeforeBreak.length
 }
 
 /** Returns the end of a sentence, including the closing markers of bold or italic text that directly follow it. */
@@ -228,8 +252,8 @@ function getEndWithClosingMarkers(sentenceEnd: number, styles: StyleSpan[]): num
   let end = sentenceEnd
   const innermostFirst = styles.toReversed()
   for (const style of innermostFirst) {
-    const closingMarkerStart = style.end - style.marker.length
-    if (closingMarkerStart <= end && end < style.end) end = style.end
+    const isAtClosingMarker = style.textEnd <= end && end < style.end
+    if (isAtClosingMarker) end = style.end
   }
   return end
 }
@@ -255,21 +279,25 @@ function skipSpacesAndBreaks(markdown: string, from: number, end: number, breaks
 }
 
 /** Adds spans for the text that the given spans don't cover, so that no text of the writer is lost. */
-function addUncoveredText(markdown: string, spans: Span[]): Span[] {
+function addSpansForGaps(markdown: string, spans: Span[]): Span[] {
   const allSpans: Span[] = []
-  let cursor = 0
-  const endOfText = { start: markdown.length, end: markdown.length }
-  for (const span of [...spans, endOfText]) {
-    const gap = markdown.slice(cursor, span.start)
-    const hasText = /[^\s\\]/.test(gap) // a backslash alone is a hard line break
-    if (hasText) {
-      const leadingSpaces = gap.length - gap.trimStart().length
-      allSpans.push({ start: cursor + leadingSpaces, end: cursor + gap.trimEnd().length })
-    }
+  let coveredUntil = 0
+  for (const span of spans) {
+    allSpans.push(...findTextInGap(markdown, { start: coveredUntil, end: span.start }))
     if (span.start < span.end) allSpans.push(span)
-    cursor = Math.max(cursor, span.end)
+    coveredUntil = Math.max(coveredUntil, span.end)
   }
+  allSpans.push(...findTextInGap(markdown, { start: coveredUntil, end: markdown.length }))
   return allSpans
+}
+
+/** Returns the span of the text in a gap, without the spaces around it. Returns an empty list if there is no text. */
+function findTextInGap(markdown: string, { start, end }: Span): Span[] {
+  const gap = markdown.slice(start, end)
+  const textWithoutHardBreaks = gap.replaceAll('\\', '').trim()
+  if (!textWithoutHardBreaks) return []
+  const leadingSpaces = gap.length - gap.trimStart().length
+  return [{ start: start + leadingSpaces, end: start + gap.trimEnd().length }]
 }
 
 /** Extends a span to the start of its first line, so that a list item keeps its marker and its indentation. */

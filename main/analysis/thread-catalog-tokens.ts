@@ -4,7 +4,7 @@
  * each thread.
  */
 
-import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
+import { countTextTokens, getTokenUpperBound, yieldToEventLoop } from '#services/ai/token-count.ts'
 import { loadTokenizer } from '#services/ai/tokenizer.ts'
 import { getDatabase } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
@@ -27,23 +27,31 @@ const tokensByConnection = new WeakMap<Connection, Map<string, ThreadTokens>>()
 
 /** Returns how many tokens a thread needs in a request. With `outline`, only its name and type are counted. */
 export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
-  const cachedTokens = getCachedTokens(thread)
+  const cachedTokens = getOrCreateCachedTokens(thread)
   const sentThread = part === 'whole' ? thread : toOutline(thread)
-  // The catalog is sent as JSON inside another JSON text, so it is stringified twice.
-  cachedTokens[part] ??= countTextTokens(JSON.stringify(JSON.stringify(sentThread)))
+  cachedTokens[part] ??= countTextTokens(serializeForRequest(sentThread))
   return cachedTokens[part]
+}
+
+/**
+ * Returns a thread or a moment as it appears in a request. Its JSON is part of a message, and the message is a string in
+ * the JSON of the request.
+ */
+export function serializeForRequest(value: object): string {
+  const messageText = JSON.stringify(value)
+  return JSON.stringify(messageText)
 }
 
 /**
  * Returns the object in which the token counts of a thread are cached. It has no counts yet if the thread is new or has
  * changed.
  */
-function getCachedTokens(thread: CatalogThread): ThreadTokens {
+function getOrCreateCachedTokens(thread: CatalogThread): ThreadTokens {
   const connection = getDatabase()
   const tokensByThread = tokensByConnection.get(connection) ?? new Map<string, ThreadTokens>()
   tokensByConnection.set(connection, tokensByThread)
   const cachedTokens = tokensByThread.get(thread.id)
-  if (cachedTokens && isSameThread(cachedTokens.thread, thread)) return cachedTokens
+  if (cachedTokens && hasSameThreadContent(cachedTokens.thread, thread)) return cachedTokens
   const newTokens: ThreadTokens = { thread }
   tokensByThread.set(thread.id, newTokens)
   return newTokens
@@ -56,15 +64,15 @@ let caching: Promise<void> | null = null
  * a request needs them would block the main process for too long.
  */
 export function cacheCatalogTokens(): Promise<void> {
-  caching ??= cacheThreadByThread().finally(() => {
+  caching ??= cacheThreadTokenCounts().finally(() => {
     caching = null
   })
   return caching
 }
 
-async function cacheThreadByThread() {
+async function cacheThreadTokenCounts() {
   const catalog = getAnalysisThreadContext()
-  if (isCatalogWithinBytes(MAX_CATALOG_TOKENS, catalog)) return
+  if (doesCatalogSurelyFit(catalog, MAX_CATALOG_TOKENS)) return
   await loadTokenizer()
   for (const thread of catalog) {
     await yieldToEventLoop()
@@ -73,7 +81,7 @@ async function cacheThreadByThread() {
   }
 }
 
-function isSameThread(thread: CatalogThread, otherThread: CatalogThread): boolean {
+function hasSameThreadContent(thread: CatalogThread, otherThread: CatalogThread): boolean {
   return (
     thread.summary === otherThread.summary &&
     thread.name === otherThread.name &&
@@ -92,34 +100,37 @@ export type OutlinedThread = Pick<CatalogThread, 'name' | 'type'> & Partial<Cata
  * their name and type.
  */
 export function shortenCatalog(catalog: CatalogThread[]): { threads: OutlinedThread[]; tokens: number } {
-  const bytes = countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog)
-  if (bytes <= MAX_CATALOG_TOKENS) return { threads: catalog, tokens: bytes }
+  const tokenUpperBound = getCatalogTokenUpperBound(catalog, MAX_CATALOG_TOKENS)
+  if (tokenUpperBound <= MAX_CATALOG_TOKENS) return { threads: catalog, tokens: tokenUpperBound }
   let tokens = catalog.reduce((sum, thread) => sum + countThreadTokens(thread, 'outline'), 0)
-  let completeThreadCount = 0
+  const completeThreads: CatalogThread[] = []
   for (const thread of catalog) {
     const extraTokens = countThreadTokens(thread) - countThreadTokens(thread, 'outline')
     if (tokens + extraTokens > MAX_CATALOG_TOKENS) break
     tokens += extraTokens
-    completeThreadCount++
+    completeThreads.push(thread)
   }
-  const threads = catalog.map((thread, index) => (index < completeThreadCount ? thread : toOutline(thread)))
-  return { threads, tokens }
+  const outlinedThreads = catalog.slice(completeThreads.length).map(toOutline)
+  return { threads: [...completeThreads, ...outlinedThreads], tokens }
 }
 
 /**
- * Returns whether the catalog needs at most this many bytes in a request. Counting tokens is slow. A text never has more
- * tokens than bytes, so a catalog that is within the limit doesn't have more tokens than that either.
+ * Returns true if the catalog certainly has at most this many tokens. If this returns false, the tokens must be counted
+ * to find out.
  */
-export function isCatalogWithinBytes(limit: number, catalog: CatalogThread[]): boolean {
-  return countCatalogBytesUpTo(limit, catalog) <= limit
+export function doesCatalogSurelyFit(catalog: CatalogThread[], tokenLimit: number): boolean {
+  return getCatalogTokenUpperBound(catalog, tokenLimit) <= tokenLimit
 }
 
-/** Returns the size of the catalog in bytes, or any number above `limit` if it is larger. */
-function countCatalogBytesUpTo(limit: number, catalog: CatalogThread[]): number {
-  let bytes = 0
+/**
+ * Returns a number of tokens that the catalog certainly doesn't exceed. If that number is above the limit, any number
+ * above the limit is returned, so that a long catalog is not read to its end.
+ */
+function getCatalogTokenUpperBound(catalog: CatalogThread[], tokenLimit: number): number {
+  let tokenUpperBound = 0
   for (const thread of catalog) {
-    bytes += Buffer.byteLength(JSON.stringify(JSON.stringify(thread)))
-    if (bytes > limit) break
+    tokenUpperBound += getTokenUpperBound(serializeForRequest(thread))
+    if (tokenUpperBound > tokenLimit) break
   }
-  return bytes
+  return tokenUpperBound
 }

@@ -6,7 +6,7 @@
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { AiTextFailedError } from '#services/ai/errors.ts'
 import { countChatRequestTokens } from '#services/ai/request-budget.ts'
-import { countTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, getTokenUpperBound } from '#services/ai/token-count.ts'
 import type { HistoricalRelation } from '#services/analysis/prepared-materialization.ts'
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import {
@@ -18,7 +18,7 @@ import {
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { log, logStageCompleted, type StageOptions } from './stages.ts'
-import { shortenCatalog } from './thread-catalog-tokens.ts'
+import { serializeForRequest, shortenCatalog } from './thread-catalog-tokens.ts'
 import {
   createOpeningMessages,
   type InspectedMoments,
@@ -37,7 +37,7 @@ const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(MODEL_
 
 /**
  * Selects the moments for the next batch, grouped by entry. `ready` must be sorted by day. Returns an empty list if the
- * batch should wait for more entries. The first moment is always selected, even if it is too long for a request.
+ * batch should wait for more entries.
  */
 export function selectDiscoveryBatch(
   ready: AnalysisCheckpoint[],
@@ -45,24 +45,35 @@ export function selectDiscoveryBatch(
   extractionPending: boolean,
   now = Date.now(),
 ): AnalysisCheckpoint[] {
-  const tryToAddMoment = createTokenBudget(ready, catalog)
+  const { batch, isFull } = fillBatch(ready, catalog)
+  const hasWaited = batch.some(({ readyAt }) => now - readyAt >= DISCOVERY_WAIT_MS)
+  const shouldWaitForMore = extractionPending && !isFull && !hasWaited
+  return shouldWaitForMore ? [] : batch
+}
+
+/** The first moment is always selected, even if it is too long for a request. */
+function fillBatch(
+  entries: AnalysisCheckpoint[],
+  catalog: CatalogThread[],
+): { batch: AnalysisCheckpoint[]; isFull: boolean } {
+  const addMomentAndCheckFit = createMomentFitCheck(entries, catalog)
   const batch: AnalysisCheckpoint[] = []
   let momentCount = 0
-  let isFull = false
-  for (const entry of ready) {
+  for (const entry of entries) {
+    const waitingMoments = entry.moments.filter(isWaitingForThreads)
     const moments: StagedMoment[] = []
-    for (const moment of entry.moments.filter(isWaitingForThreads)) {
-      const hasSpace = tryToAddMoment(entry, moment) && momentCount < MAX_DISCOVERY_MOMENTS
-      isFull = !hasSpace && momentCount > 0
-      if (isFull) break
+    for (const moment of waitingMoments) {
+      const hasSpace = addMomentAndCheckFit(entry, moment) && momentCount < MAX_DISCOVERY_MOMENTS
+      const isFirstMoment = momentCount === 0
+      if (!hasSpace && !isFirstMoment) break
       moments.push(moment)
       momentCount++
     }
     if (moments.length > 0) batch.push({ ...entry, moments })
-    if (isFull || batch.length === MAX_DISCOVERY_ENTRIES) return batch
+    const isFull = moments.length < waitingMoments.length || batch.length === MAX_DISCOVERY_ENTRIES
+    if (isFull) return { batch, isFull }
   }
-  const hasWaited = batch.some(({ readyAt }) => now - readyAt >= DISCOVERY_WAIT_MS)
-  return hasWaited || !extractionPending ? batch : []
+  return { batch, isFull: false }
 }
 
 const tokensByMoment = new WeakMap<StagedMoment, number>()
@@ -70,16 +81,15 @@ const tokensByMoment = new WeakMap<StagedMoment, number>()
 let emptyRequestTokens: number | undefined
 
 /**
- * Returns a function to call for each moment of a batch. It adds up their tokens, and returns false as soon as the
- * moments are too long for one request.
+ * Returns a function to call for each moment of a batch, one after another. It adds up their tokens, and returns whether
+ * the moment fits into a request together with all previous ones.
  */
-function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
+function createMomentFitCheck(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = shortenCatalog(catalog)
   const tools = investigationTools()
-  const longestRequest = { messages: createOpeningMessages(momentsFor(entries), threads), tools }
-  // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
-  const doesEverythingFit = Buffer.byteLength(JSON.stringify(longestRequest)) <= DISCOVERY_INPUT_LIMIT
-  if (doesEverythingFit) return () => true
+  const requestWithAllMoments = { messages: createOpeningMessages(momentsFor(entries), threads), tools }
+  const doAllMomentsFit = getTokenUpperBound(JSON.stringify(requestWithAllMoments)) <= DISCOVERY_INPUT_LIMIT
+  if (doAllMomentsFit) return () => true
   emptyRequestTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools })
   let usedTokens = emptyRequestTokens + catalogTokens
   return (entry: AnalysisCheckpoint, moment: StagedMoment) => {
@@ -91,8 +101,7 @@ function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread
 function countMomentTokens(entry: AnalysisCheckpoint, moment: StagedMoment): number {
   const cachedTokens = tokensByMoment.get(moment)
   if (cachedTokens !== undefined) return cachedTokens
-  // The moment is sent as JSON inside another JSON text, so it is stringified twice.
-  const tokens = countTextTokens(JSON.stringify(JSON.stringify(toInvestigatedMoment(entry, moment))))
+  const tokens = countTextTokens(serializeForRequest(toInvestigatedMoment(entry, moment)))
   tokensByMoment.set(moment, tokens)
   return tokens
 }
@@ -132,8 +141,8 @@ export async function discover(
 
 /** Returns whether a request has enough space for all moments with their full text. */
 function fitsIntoRequest(entries: AnalysisCheckpoint[], catalog: CatalogThread[]): boolean {
-  const tryToAddMoment = createTokenBudget(entries, catalog)
-  return entries.every((entry) => entry.moments.every((moment) => tryToAddMoment(entry, moment)))
+  const addMomentAndCheckFit = createMomentFitCheck(entries, catalog)
+  return entries.every((entry) => entry.moments.every((moment) => addMomentAndCheckFit(entry, moment)))
 }
 
 /** Links each new thread to the moments that belong to it. */

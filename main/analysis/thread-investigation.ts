@@ -196,9 +196,9 @@ async function runResearchTool(call: ChatToolCall, { accessToken, proxyUrl, sign
   const context = { accessToken, proxyUrl, signal, timeout: STAGE_TIMEOUT_MS }
   const result = await runTool(call, undefined, { ...context, strictRetrieval: true, retrievalProfile: 'curator' })
   const { error } = JSON.parse(result)
-  if (typeof error === 'string' && !error.startsWith(INVALID_ARGUMENTS_PREFIX)) {
-    throw new Error('Investigation retrieval failed')
-  }
+  const hasFailed = typeof error === 'string'
+  const hasInvalidArguments = hasFailed && error.startsWith(INVALID_ARGUMENTS_PREFIX)
+  if (hasFailed && !hasInvalidArguments) throw new Error('Investigation retrieval failed')
   return result
 }
 

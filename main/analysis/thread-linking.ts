@@ -6,7 +6,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DecisionQuestion, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
-import { countTextTokens, truncateTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, getTokenUpperBound, truncateTextTokens } from '#services/ai/token-count.ts'
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
@@ -20,7 +20,7 @@ import {
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext, serializeThreadIdentities } from '../db-ops/thread-catalog.ts'
 import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
-import { countThreadTokens, isCatalogWithinBytes } from './thread-catalog-tokens.ts'
+import { countThreadTokens, doesCatalogSurelyFit } from './thread-catalog-tokens.ts'
 
 /**
  * Links the moments of an entry to threads. Calls `onStored` after each moment, so the links of the first moments are
@@ -69,29 +69,42 @@ export async function matchExistingThreads(
   options: StageOptions,
 ): Promise<string[]> {
   const moment = { name, summary, description: description && truncateTextTokens(description, MAX_MOMENT_TOKENS) }
+  const llm = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
+  const matchedIds: string[] = []
+  for (const { input, threads, questions } of createMatchRequests(moment, candidates)) {
+    const answers = await evaluateDecisions(input, questions, llm)
+    const matchedThreads = threads.filter((_, index) => isYes(answers[index]))
+    matchedIds.push(...matchedThreads.map(({ id }) => id))
+  }
+  return matchedIds
+}
+
+const isYes = (answer: { probability: number } | undefined) => (answer?.probability ?? 0) >= DECISION_THRESHOLD
+
+interface MatchRequest {
+  input: string
+  threads: CatalogThread[]
+  /** One question for each of the threads. */
+  questions: ReturnType<typeof createMatchQuestion>[]
+}
+
+/** Divides the candidates into requests. Each request is only created when the previous one is done. */
+function* createMatchRequests(moment: object, candidates: CatalogThread[]): Generator<MatchRequest> {
   const createInput = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
   const fitsIntoRequest = createFitCheck(moment, candidates)
   // Send all threads with each request if they fit, and not only those that the request asks about. This helps the
   // model to tell similar threads apart.
   const inputWithAllThreads = fitsIntoRequest(candidates) ? createInput(candidates) : null
-  const llm = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
-
-  const matchedIds: string[] = []
   let start = 0
   while (start < candidates.length) {
     const nextThreads = candidates.slice(start, start + MAX_DECISION_QUESTIONS)
     const threads = inputWithAllThreads ? nextThreads : takeThreadsThatFit(nextThreads, fitsIntoRequest)
     const questions = threads.map((thread, index) => createMatchQuestion(thread, start + index))
-    const answers = await evaluateDecisions(inputWithAllThreads ?? createInput(threads), questions, llm)
-    const matchedThreads = threads.filter((_, index) => isYes(answers[index]))
-    matchedIds.push(...matchedThreads.map(({ id }) => id))
+    yield { input: inputWithAllThreads ?? createInput(threads), threads, questions }
     start += threads.length
   }
-  return matchedIds
 }
-
-const isYes = (answer: { probability: number } | undefined) => (answer?.probability ?? 0) >= DECISION_THRESHOLD
 
 /** Returns the first threads of the list that fit into a request together, but at least one. */
 function takeThreadsThatFit(
@@ -110,11 +123,11 @@ const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
  * longest possible question.
  */
 function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
-  const longestQuestion = createMatchQuestion(LONGEST_THREAD, 9999)
-  const fixedText = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), longestQuestion])
-  const bytesLeft = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixedText)
-  if (isCatalogWithinBytes(bytesLeft, candidates)) return () => true
-  const tokensLeft = MAX_DECISION_INPUT_TOKENS - countTextTokens(fixedText)
+  const longestQuestion = createMatchQuestion(LONGEST_THREAD, HIGHEST_THREAD_INDEX)
+  const textBesidesThreads = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), longestQuestion])
+  const tokensSurelyLeft = MAX_DECISION_INPUT_TOKENS - getTokenUpperBound(textBesidesThreads)
+  if (doesCatalogSurelyFit(candidates, tokensSurelyLeft)) return () => true
+  const tokensLeft = MAX_DECISION_INPUT_TOKENS - countTextTokens(textBesidesThreads)
   return (threads) => {
     let tokens = 0
     for (const thread of threads) {
@@ -126,6 +139,7 @@ function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: 
 }
 
 const LONGEST_THREAD: CatalogThread = { id: 'f'.repeat(36), name: 'é'.repeat(96), type: 'RELATIONSHIP', summary: null }
+const HIGHEST_THREAD_INDEX = 9999
 
 function createMatchQuestion({ id, name, type }: CatalogThread, index: number) {
   return {

@@ -55,7 +55,7 @@ export class ThreadProfileRefresher {
     try {
       const { accessToken, proxyUrl } = this.#options
       threadCount = await analysisRequestPolicy.run(signal, (requestSignal) =>
-        refreshWithRetry(momentIdsByThread, { accessToken, proxyUrl, signal: requestSignal }),
+        refreshThreadProfilesWithRetry(momentIdsByThread, { accessToken, proxyUrl, signal: requestSignal }),
       )
     } catch (error) {
       if (!signal.aborted) log.warn('Thread summary refresh paused', getAiErrorDiagnostics(error))
@@ -68,9 +68,15 @@ export class ThreadProfileRefresher {
 }
 
 /** Returns the number of threads whose profiles were due. */
-async function refreshWithRetry(momentIdsByThread: Map<string, Set<string>>, options: StageOptions): Promise<number> {
+async function refreshThreadProfilesWithRetry(
+  momentIdsByThread: Map<string, Set<string>>,
+  options: StageOptions,
+): Promise<number> {
   const { count, outdatedIds } = await refreshThreadProfiles(momentIdsByThread, options)
-  // If threads have changed during the first request, update them once more.
-  if (outdatedIds.length > 0) await refreshThreadProfiles(new Map(outdatedIds.map((id) => [id, new Set()])), options)
+  if (outdatedIds.length > 0) {
+    // These threads have changed during the first request, so their new profiles weren't stored. Update them once more.
+    const threadsWithoutNewMoments = new Map(outdatedIds.map((id) => [id, new Set<string>()]))
+    await refreshThreadProfiles(threadsWithoutNewMoments, options)
+  }
   return count
 }

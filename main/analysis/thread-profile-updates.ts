@@ -6,12 +6,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isTextSpecificError } from '#services/ai/errors.ts'
+import { isCausedByText } from '#services/ai/errors.ts'
 import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
-import { generateObject } from '#services/ai/structured-output.ts'
+import { generateAndConvertObject } from '#services/ai/structured-output.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
-import { countTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, getTokenUpperBound } from '#services/ai/token-count.ts'
 import { type ThreadUpdateBatchResult, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import { settleWithConcurrency } from '../ai/settle-with-concurrency.ts'
@@ -51,16 +51,30 @@ export async function refreshThreadProfiles(
 ): Promise<{ count: number; outdatedIds: string[] }> {
   const dueThreadIds = [...new Set([...newMomentIdsByThread.keys(), ...findThreadIdsWithDueProfile()])]
   const batches = splitIntoBatches(dueThreadIds)
-  const outdatedIds: string[] = []
-  const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
-    for (const sources of await readSourcesByRequest(threadIds, newMomentIdsByThread)) {
-      const profiles = await generateProfiles(sources, options)
-      outdatedIds.push(...(await saveProfiles(profiles, options.signal)))
-    }
-  })
+  const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, (threadIds) =>
+    refreshBatch(threadIds, newMomentIdsByThread, options),
+  )
   options.signal.throwIfAborted()
-  for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
+  const outdatedIds: string[] = []
+  for (const outcome of outcomes) {
+    if (outcome.status === 'rejected') throw outcome.reason
+    outdatedIds.push(...outcome.value)
+  }
   return { count: dueThreadIds.length, outdatedIds }
+}
+
+/** Updates the profiles of up to ten threads. Returns the ids of those that changed during the request. */
+async function refreshBatch(
+  threadIds: string[],
+  newMomentIdsByThread: Map<string, Set<string>>,
+  options: StageOptions,
+): Promise<string[]> {
+  const outdatedIds: string[] = []
+  for (const sources of await readSourceBatches(threadIds, newMomentIdsByThread)) {
+    const profiles = await generateProfiles(sources, options)
+    outdatedIds.push(...(await saveProfiles(profiles, options.signal)))
+  }
+  return outdatedIds
 }
 
 function splitIntoBatches(threadIds: string[]): string[][] {
@@ -87,7 +101,7 @@ async function saveProfiles(profiles: NewProfile[], signal: AbortSignal): Promis
  * Reads the moments of the threads, and divides the threads into requests that aren't too long. Threads without new
  * moments are left out.
  */
-async function readSourcesByRequest(
+async function readSourceBatches(
   threadIds: string[],
   newMomentIdsByThread: Map<string, Set<string>>,
 ): Promise<ThreadProfileSource[][]> {
@@ -119,9 +133,8 @@ interface LimitedEvidence {
  * their text.
  */
 function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
-  // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
-  const limitedByBytes = takeLatestEvidence(evidence, Buffer.byteLength)
-  return limitedByBytes.isComplete ? limitedByBytes : takeLatestEvidence(evidence, countTextTokens)
+  const limitedWithoutCounting = takeLatestEvidence(evidence, getTokenUpperBound)
+  return limitedWithoutCounting.isComplete ? limitedWithoutCounting : takeLatestEvidence(evidence, countTextTokens)
 }
 
 function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: string) => number): LimitedEvidence {
@@ -133,11 +146,12 @@ function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: stri
     if (hasSpaceForTexts) {
       const momentWithText = { ...moment, content: readMomentText(moment.id) }
       const momentTokens = countTokens(JSON.stringify(momentWithText))
-      // Don't send a very long text, such as a pasted chat. It would take the space of all other texts.
+      // Leave out a very long text, such as a pasted chat. It would take the space of all other texts.
       const isVeryLong = momentTokens > MAX_MOMENT_TOKENS
-      const fits = tokens + momentTokens <= MAX_THREAD_TEXT_TOKENS
-      if (fits && !isVeryLong) sentMoment = momentWithText
-      hasSpaceForTexts = fits || isVeryLong
+      if (!isVeryLong) {
+        hasSpaceForTexts = tokens + momentTokens <= MAX_THREAD_TEXT_TOKENS
+        if (hasSpaceForTexts) sentMoment = momentWithText
+      }
     }
     tokens += countTokens(JSON.stringify(sentMoment))
     if (tokens > MAX_THREAD_EVIDENCE_TOKENS) break
@@ -169,7 +183,7 @@ async function generateProfiles(sources: ThreadProfileSource[], options: StageOp
     return await requestProfiles(sources, options)
   } catch (error) {
     options.signal.throwIfAborted()
-    if (!isTextSpecificError(error)) throw error
+    if (!isCausedByText(error)) throw error
     const [firstSource, ...otherSources] = sources
     if (firstSource && otherSources.length === 0) {
       postponeProfile(firstSource, error)
@@ -188,11 +202,7 @@ function postponeProfile(source: ThreadProfileSource, error: unknown): void {
 }
 
 async function requestProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<NewProfile[]> {
-  const threads = sources.map(({ name, type, summary, evidence }, index) => ({
-    thread_key: `T${index + 1}`,
-    thread: { name: name ?? '', type, current_summary: summary ?? '' },
-    new_moments: evidence,
-  }))
+  const threads = sources.map(toPromptThread)
   const { messages } = await new PromptService().getPrompt('thread_update', { threads_json: JSON.stringify(threads) })
   const llm = {
     ...options,
@@ -200,12 +210,19 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     reasoning_effort: 'none',
     timeout: STAGE_TIMEOUT_MS,
   } as const
-  const validate = (response: ThreadUpdateBatchResult) => void toNewProfiles(sources, response)
+  const convert = (response: ThreadUpdateBatchResult) => toNewProfiles(sources, response)
   const sendRequest = (signal: AbortSignal) =>
-    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, validate)
-  const isolatesFailure = failingTexts.getFailureIsolation(...sources.map(getSourceKey))
-  const response = await analysisRequestPolicy.run(options.signal, sendRequest, { isolateFailure: isolatesFailure })
-  return toNewProfiles(sources, response)
+    generateAndConvertObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, convert)
+  const isolateFailure = failingTexts.getFailureIsolation(...sources.map(getSourceKey))
+  return analysisRequestPolicy.run(options.signal, sendRequest, { isolateFailure })
+}
+
+function toPromptThread({ name, type, summary, evidence }: ThreadProfileSource, index: number) {
+  return {
+    thread_key: `T${index + 1}`,
+    thread: { name: name ?? '', type, current_summary: summary ?? '' },
+    new_moments: evidence,
+  }
 }
 
 /** Throws if the response is invalid, or if a thread is left without a profile. */

@@ -30,11 +30,11 @@ export function resolveChapterFigure(
     return { ...figure, value: String(entryCount), label, evidence: null }
   }
   const momentText = citation.type === 'moment' ? moments.get(citation.id)?.content : null
-  return momentText ? findReportedFigure(figure, momentText) : null
+  return momentText ? findFigureInMoment(figure, momentText) : null
 }
 
 /** Returns the figure as it is written in the moment, or null if the moment doesn't contain it. */
-function findReportedFigure(figure: ChapterFigure, momentText: string): ChapterFigure | null {
+function findFigureInMoment(figure: ChapterFigure, momentText: string): ChapterFigure | null {
   const value = normalizeForComparison(figure.value)
   const evidence = normalizeForComparison(figure.evidence ?? '')
   const isEvidenceInMoment = evidence !== '' && normalizeForComparison(momentText).includes(evidence)
@@ -42,16 +42,25 @@ function findReportedFigure(figure: ChapterFigure, momentText: string): ChapterF
   if (!isEvidenceInMoment || !isValueInEvidence) return null
 
   const asInMoment = (text: string) => findTextInMarkdown(momentText, text) ?? text
-  const toVisibleText = (markdown: string) => momentMarkdownToPlainText(markdown).normalize('NFKC')
   const visibleFigure = {
     ...figure,
-    // Convert the value with a word before it. Alone, "- 3 °C" would be a list item in Markdown and lose its minus sign.
-    value: toVisibleText(`x ${asInMoment(figure.value)}`).slice('x '.length),
+    value: toVisibleValue(asInMoment(figure.value)),
     evidence: toVisibleText(asInMoment(figure.evidence ?? '')),
   }
   // Check the lengths again: normalising changes "…" into three characters. A figure that is too long would make the whole
   // chapter invalid.
   return chapterFigureSchema.safeParse(visibleFigure).data ?? null
+}
+
+const toVisibleText = (markdown: string) => momentMarkdownToPlainText(markdown).normalize('NFKC')
+
+/**
+ * Converts the value with a word before it, and then removes that word. Alone, "- 3 °C" would be a list item in Markdown
+ * and lose its minus sign.
+ */
+function toVisibleValue(markdown: string): string {
+  const wordBefore = 'x '
+  return toVisibleText(wordBefore + markdown).slice(wordBefore.length)
 }
 
 const toFigureLabel = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()

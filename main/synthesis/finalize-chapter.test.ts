@@ -209,5 +209,5 @@ test.each([
   [2, 2, 1, 1],
 ])('requires for %i moments on %i days with %i threads at least %i scenes', (moments, days, threads, scenes) => {
   const statistics = { totalMoments: moments, activeDays: days, distinctRelatedThreads: threads }
-  expect(getMinimumSynthesisSceneCount({ ...createMonth().data, statistics })).toBe(scenes)
+  expect(getMinimumSynthesisSceneCount({ ...createMonth().sourceData, statistics })).toBe(scenes)
 })

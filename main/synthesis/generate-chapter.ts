@@ -2,7 +2,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AccessToken, AiRequestOptions } from '#services/ai/chat-types.ts'
-import { generateObject } from '#services/ai/structured-output.ts'
+import { generateAndConvertObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
@@ -34,7 +34,7 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   signal.throwIfAborted()
   const writtenChapter = {
     document,
-    sourceData: month.data,
+    sourceData: month.sourceData,
     citations: serializeReflectionCitations(citations),
     promptVersion: SYNTHESIS_PROMPT_VERSION,
     model: MODEL_FOR.chapters,
@@ -42,19 +42,18 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   return upsertSynthesis(userId, period, writtenChapter, start)
 }
 
-async function requestChapter(
+function requestChapter(
   period: SynthesisPeriod,
   month: MonthSources,
   llm: AiRequestOptions,
 ): Promise<FinalizedChapter> {
-  const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
-  const sourcesJson = JSON.stringify(month.payload)
+  const minimumSceneCount = getMinimumSynthesisSceneCount(month.sourceData)
+  const sourcesJson = JSON.stringify(month.promptPayload)
   const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
   const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
-  let chapter = null as FinalizedChapter | null
-  await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
-    chapter = finalizeSynthesisDocumentCitations(answer, period, month)
+  return generateAndConvertObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
+    const chapter = finalizeSynthesisDocumentCitations(answer, period, month)
     if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
+    return chapter
   })
-  return chapter as FinalizedChapter
 }

@@ -13,23 +13,23 @@ const MAX_CITED_THREADS = 24
 export interface MonthSources {
   moments: SynthesisMomentSource[]
   /** What is stored together with the chapter. */
-  data: SynthesisSourceData
+  sourceData: SynthesisSourceData
   /** The moments and threads that the chapter may cite. */
   registry: CitationRegistry
   images: ChapterImageCatalogItem[]
   /** What is sent to the model. */
-  payload: object
+  promptPayload: object
 }
 
 export const readMonthSources = (period: SynthesisPeriod) =>
   buildMonthSources(period, getSynthesisMomentSources(period))
 
 export function buildMonthSources(period: SynthesisPeriod, moments: SynthesisMomentSource[]): MonthSources {
-  const data = buildDirectSynthesisSourceData(period, moments)
+  const sourceData = buildDirectSynthesisSourceData(period, moments)
   const registry = new CitationRegistry()
   const images = buildChapterImageCatalog(moments)
-  const { totalMoments, activeDays, distinctRelatedThreads } = data.statistics
-  const payload = {
+  const { totalMoments, activeDays, distinctRelatedThreads } = sourceData.statistics
+  const promptPayload = {
     period,
     statistics: {
       total_moments: totalMoments,
@@ -37,9 +37,9 @@ export function buildMonthSources(period: SynthesisPeriod, moments: SynthesisMom
       distinct_related_threads: distinctRelatedThreads,
     },
     period_summaries: [],
-    ...buildSynthesisPromptSources(moments, data.threads, images, registry),
+    ...buildSynthesisPromptSources(moments, sourceData.threads, images, registry),
   }
-  return { moments, data, registry, images, payload }
+  return { moments, sourceData, registry, images, promptPayload }
 }
 
 type ThreadSummary = SynthesisSourceData['threads'][number]

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AnalysisRequestPolicy, isAnalysisRequest, retryAnalysisRequest } from './analysis-policy.ts'
-import { AiProviderResponseError, AiRateLimitError, isTextSpecificError, markTextSpecificError } from './errors.ts'
+import { AiProviderResponseError, AiRateLimitError, isCausedByText, markAsCausedByText } from './errors.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -23,7 +23,7 @@ test.each([
   ['that succeeds', [], 'answer', null],
   ['that fails once', [outage()], 'answer', null],
   ['that fails twice', [outage(), outage()], 'status=503', 'service_unavailable'],
-  ['whose text is refused', [outage(), markTextSpecificError(new Error('refused'))], 'refused', null],
+  ['whose text is refused', [outage(), markAsCausedByText(new Error('refused'))], 'refused', null],
 ])('pauses background work if the service fails twice: a request %s', async (_case, errors, outcome, reason) => {
   const policy = new AnalysisRequestPolicy()
   const result = await runInBackground(policy, failWith(...errors)).catch((error) => error)
@@ -36,7 +36,7 @@ test('a text at which the service fails pauses nothing, unless it fails at sever
   const request = (errors: unknown[], failsAlone: true | 'perhaps' = 'perhaps') =>
     policy
       .run(undefined, () => retryAnalysisRequest(failWith(...errors)), { isolateFailure: failsAlone })
-      .catch(isTextSpecificError)
+      .catch(isCausedByText)
   const fail = () => request([outage(), outage()])
   const failAgain = () => request([outage(), outage()], true)
   const outcomes = [await fail(), await fail(), await request([]), await fail(), await failAgain(), await fail()]

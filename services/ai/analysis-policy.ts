@@ -16,7 +16,7 @@ import {
   AiProviderResponseError,
   AiRateLimitError,
   AiTextFailedError,
-  isTextSpecificError,
+  isCausedByText,
   TinfoilProxyPlaintextError,
 } from './errors.ts'
 
@@ -180,7 +180,7 @@ export class AnalysisRequestPolicy {
     const secondAttempt = await tryOnce()
     if ('result' in secondAttempt) return secondAttempt.result as Result
     const { error } = secondAttempt
-    if (isTextSpecificError(error)) throw error
+    if (isCausedByText(error)) throw error
     // A rate limit has nothing to do with the text of the request.
     const canTextBeCause = !(error instanceof AiRateLimitError)
     if (canTextBeCause && currentWork.getStore()?.isolatesFailure) throw new AiTextFailedError(error)
@@ -225,7 +225,7 @@ export class AnalysisRequestPolicy {
 /** Returns whether the error shows that the AI service has responded to the request. */
 function hasServiceResponded(error: unknown): boolean {
   const responseErrors = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
-  return isTextSpecificError(error) || responseErrors.some((responseError) => error instanceof responseError)
+  return isCausedByText(error) || responseErrors.some((responseError) => error instanceof responseError)
 }
 
 export const analysisRequestPolicy = new AnalysisRequestPolicy()

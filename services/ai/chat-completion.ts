@@ -11,10 +11,10 @@ import {
   getAiResponseDiagnostics,
   normalizeAiProviderTransportError,
 } from './diagnostics.ts'
-import { markRefusalAsTextSpecific } from './errors.ts'
+import { markRefusalAsCausedByText } from './errors.ts'
 import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
 import { getAiProviderAdapter } from './provider-adapter.ts'
-import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
+import { markErrorsAsCausedByText, parseResponseJson } from './response-parsing.ts'
 
 export const CHAT_STREAMING_ENV_VAR = 'CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED'
 
@@ -66,7 +66,7 @@ export async function callChatCompletion(
     options.onUsage?.({ requestId, model, durationMs: Date.now() - startedAt, usage: completion.usage ?? null })
     return completion
   } catch (thrown) {
-    const error = markRefusalAsTextSpecific(normalizeAiProviderTransportError(adapter.provider, thrown))
+    const error = markRefusalAsCausedByText(normalizeAiProviderTransportError(adapter.provider, thrown))
     const errorDiagnostics = getAiErrorDiagnostics(error)
     // An error with a phase comes from the transport, which has already logged it.
     if (!options.signal?.aborted && !errorDiagnostics.phase) {
@@ -79,7 +79,7 @@ export async function callChatCompletion(
 
 async function readJsonCompletion(response: Response): Promise<ChatCompletionResponse> {
   const body = await response.text()
-  return markErrorsAsTextSpecific(() => normalizeCompletionResponse(parseResponseJson(body)))
+  return markErrorsAsCausedByText(() => normalizeCompletionResponse(parseResponseJson(body)))
 }
 
 export function normalizeCompletionResponse(value: unknown): ChatCompletionResponse {

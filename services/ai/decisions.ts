@@ -8,8 +8,8 @@ import { z } from 'zod'
 import { retryAnalysisRequest } from './analysis-policy.ts'
 import type { AccessToken } from './chat-types.ts'
 import { attachAiRequestDiagnostics, ensureAiProviderResponseOk, getAiResponseDiagnostics } from './diagnostics.ts'
-import { markRefusalAsTextSpecific } from './errors.ts'
-import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
+import { markRefusalAsCausedByText } from './errors.ts'
+import { markErrorsAsCausedByText, parseResponseJson } from './response-parsing.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
 export const MAX_DECISION_QUESTIONS = 64
@@ -86,13 +86,13 @@ async function requestDecisions(
     })
     await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
     const body = await response.text()
-    const answers = markErrorsAsTextSpecific(() =>
+    const answers = markErrorsAsCausedByText(() =>
       matchAnswersToQuestions(questions, DecisionResponseSchema.parse(parseResponseJson(body)).answers),
     )
     attachAiRequestDiagnostics(answers, { ...getAiResponseDiagnostics(response), requestId, model })
     return answers
   } catch (error) {
-    throw markRefusalAsTextSpecific(error)
+    throw markRefusalAsCausedByText(error)
   }
 }
 

@@ -85,14 +85,14 @@ export class AiTextFailedError extends Error {
 /** The messages needed for a chat reply are too long for the model. */
 export class ReflectionContextLimitError extends Error {}
 
-const textSpecificErrors = new WeakSet<object>()
+const errorsCausedByText = new WeakSet<object>()
 
 /**
  * Marks an error as specific to the text that was sent: the AI service works, but its response to this text can't be
  * used.
  */
-export function markTextSpecificError<Failure>(error: Failure): Failure {
-  if (typeof error === 'object' && error !== null) textSpecificErrors.add(error)
+export function markAsCausedByText<Failure>(error: Failure): Failure {
+  if (typeof error === 'object' && error !== null) errorsCausedByText.add(error)
   return error
 }
 
@@ -103,17 +103,17 @@ const REFUSAL_STATUS_CODES = [400, 413, 422]
  * Marks the error as specific to the text if the model has refused that text. Don't use this for embedding requests:
  * the embedding model accepts every text, so a refusal means that the service has a problem.
  */
-export function markRefusalAsTextSpecific<Failure>(error: Failure): Failure {
+export function markRefusalAsCausedByText<Failure>(error: Failure): Failure {
   const isRefusal = error instanceof AiProviderResponseError && REFUSAL_STATUS_CODES.includes(error.status)
-  return isRefusal ? markTextSpecificError(error) : error
+  return isRefusal ? markAsCausedByText(error) : error
 }
 
 /**
  * Returns whether only the text that was sent caused the error: the AI service refused it, returned something unusable
  * for it, or keeps failing at it. Such an error ends only the work on this text, and not the other background work.
  */
-export function isTextSpecificError(error: unknown): boolean {
-  return getErrorChain(error, 8).some((link) => textSpecificErrors.has(link) || link instanceof AiTextFailedError)
+export function isCausedByText(error: unknown): boolean {
+  return getErrorChain(error, 8).some((link) => errorsCausedByText.has(link) || link instanceof AiTextFailedError)
 }
 
 /**

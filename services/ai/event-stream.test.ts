@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { isTextSpecificError } from './errors.ts'
+import { isCausedByText } from './errors.ts'
 import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
 
 /** Creates a response that arrives in pieces of this size, which can end inside an event or a character. */
@@ -103,7 +103,7 @@ test.each([
 ])("a stream that %s causes an error that doesn't quote it", async (_case, text, message, isUnusable) => {
   const error = await read(text).catch((thrown) => thrown)
   expect(error.message).toBe(message)
-  expect(isTextSpecificError(error)).toBe(isUnusable)
+  expect(isCausedByText(error)).toBe(isUnusable)
 })
 
 test('rejects a response during which the model has failed', async () => {

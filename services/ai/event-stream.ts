@@ -5,7 +5,7 @@
  */
 
 import type { AiUsage, ChatCompletionChoice, ChatCompletionResponse, ChatToolCall } from './chat-types.ts'
-import { markTextSpecificError } from './errors.ts'
+import { markAsCausedByText } from './errors.ts'
 
 export interface ChatStreamCallbacks {
   onContentDelta?: (text: string) => void
@@ -249,7 +249,7 @@ export function parseOpenAiUsage(value: unknown): AiUsage | undefined {
   return isPossible ? { ...counts, prompt_tokens_details: { cached_tokens } } : counts
 }
 
-const createInvalidStreamError = (message: string) => markTextSpecificError(new Error(message))
+const createInvalidStreamError = (message: string) => markAsCausedByText(new Error(message))
 
 const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 

@@ -1,4 +1,4 @@
-import { AiTextFailedError, isTextSpecificError } from './errors.ts'
+import { AiTextFailedError, isCausedByText } from './errors.ts'
 
 const FIRST_WAIT_MS = 60_000
 
@@ -28,8 +28,7 @@ export class FailingTexts {
    * infinite if the service responded, but the response can't be used.
    */
   recordFailure(error: unknown, key: string): number {
-    if (!(error instanceof AiTextFailedError))
-      return isTextSpecificError(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
+    if (!(error instanceof AiTextFailedError)) return isCausedByText(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
     const last = this.#postponements.get(key)
     const waitMs = last ? Math.max(FIRST_WAIT_MS, 2 * last.waitMs) : 0
     this.#postponements.set(key, { waitMs, until: Date.now() + waitMs })

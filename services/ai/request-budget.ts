@@ -31,7 +31,7 @@ interface RemovableContent {
   texts: TextField[]
   instructions: TextField[]
   /** Each function removes one image from the request. */
-  images: (() => void)[]
+  imageRemovers: (() => void)[]
 }
 
 /** A text in the request. It is the value of `object[key]`. */
@@ -86,14 +86,14 @@ export function fitTinfoilRequestBody(options: {
 function shortenRequest(endpoint: string, request: JsonObject, safeTokens: number, contextWindowTokens: number) {
   switch (endpoint) {
     case 'v1/embeddings':
-      return fitEmbeddingInputs(request, safeTokens)
+      return shortenEmbeddingInputs(request, safeTokens)
     case 'v1/decisions':
-      return shortenToLimit(createDecisionTokenCounter(request), findDecisionContent(request), safeTokens)
+      return shortenToLimit(createDecisionTokenCounter(request), getRemovableDecisionContent(request), safeTokens)
     case 'v1/chat/completions':
     case 'v1/responses': {
       const tokensBesidesOutput = contextWindowTokens - getMaxOutputTokens(request)
       const limit = Math.min(safeTokens, tokensBesidesOutput)
-      return shortenToLimit(createChatTokenCounter(request), findChatContent(request), limit)
+      return shortenToLimit(createChatTokenCounter(request), getRemovableChatContent(request), limit)
     }
     default:
       throw new Error('No Tinfoil context handling is configured for this endpoint')
@@ -108,7 +108,7 @@ function getMaxOutputTokens(request: JsonObject): number {
 
 function shortenToLimit(
   { count, fits }: TokenCounter,
-  { texts, instructions, images }: RemovableContent,
+  { texts, instructions, imageRemovers: images }: RemovableContent,
   inputTokenLimit: number,
 ) {
   if (fits(inputTokenLimit)) return null
@@ -180,7 +180,7 @@ function createDecisionTokenCounter(request: JsonObject): TokenCounter {
   return { count, fits: (limit) => countBytes() <= limit || count() <= limit }
 }
 
-function findDecisionContent(request: JsonObject): RemovableContent {
+function getRemovableDecisionContent(request: JsonObject): RemovableContent {
   const instructions: TextField[] = []
   for (const question of arrayOrEmpty(request.questions).filter(isJsonObject)) {
     instructions.push(...getTextFields(question, 'instructions'))
@@ -189,10 +189,10 @@ function findDecisionContent(request: JsonObject): RemovableContent {
       instructions.push(...getTextFields(option, 'description', 'label'))
     }
   }
-  return { texts: getTextFields(request, 'input'), instructions, images: [] }
+  return { texts: getTextFields(request, 'input'), instructions, imageRemovers: [] }
 }
 
-function findChatContent(request: JsonObject): RemovableContent {
+function getRemovableChatContent(request: JsonObject): RemovableContent {
   const content = messageFields(arrayOrEmpty(request.messages ?? request.input))
   content.texts.push(...getTextFields(request, 'input'))
   content.instructions.push(...getTextFields(request, 'instructions'))
@@ -215,7 +215,7 @@ function messageFields(messages: unknown[]): RemovableContent {
       if (isImagePart(part)) images.push(() => removeImage(parts, part))
     }
   }
-  return { texts, instructions, images }
+  return { texts, instructions, imageRemovers: images }
 }
 
 function removeImage(parts: unknown[], image: JsonObject): void {
@@ -228,7 +228,7 @@ function removeImage(parts: unknown[], image: JsonObject): void {
 /**
  * Cuts every input that is too long, without changing the others. An input is either a text or a list of token numbers.
  */
-function fitEmbeddingInputs(request: JsonObject, inputTokenLimit: number) {
+function shortenEmbeddingInputs(request: JsonObject, inputTokenLimit: number) {
   const { input } = request
   const isTokenList = Array.isArray(input) && input.every((element) => typeof element === 'number')
   const isSingleInput = isTokenList || !Array.isArray(input)

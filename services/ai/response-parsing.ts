@@ -1,16 +1,16 @@
 /** Functions for reading complete responses of the AI service. */
 
-import { markTextSpecificError } from './errors.ts'
+import { markAsCausedByText } from './errors.ts'
 
 /**
  * Runs code that reads a response, and marks its errors as specific to the text that was sent. The AI service did
  * respond, so requests with other texts may succeed.
  */
-export function markErrorsAsTextSpecific<Result>(read: () => Result): Result {
+export function markErrorsAsCausedByText<Result>(read: () => Result): Result {
   try {
     return read()
   } catch (error) {
-    throw markTextSpecificError(error)
+    throw markAsCausedByText(error)
   }
 }
 

@@ -19,20 +19,37 @@ import type {
 } from './chat-types.ts'
 import { attachAiRequestDiagnostics, getAiErrorDiagnostics } from './diagnostics.ts'
 import { prepareStructuredOutputSchema } from './output-schema.ts'
-import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
+import { markErrorsAsCausedByText, parseResponseJson } from './response-parsing.ts'
 
 const log = createLogger('AIRequest')
 
 /**
  * Asks a chat model for a JSON object that matches the schema. `validate` can reject the object by throwing an error.
  */
-export async function generateObject<Schema extends z.ZodType>(
+export function generateObject<Schema extends z.ZodType>(
   messages: ChatMessage[],
   outputSchema: Schema,
   schemaName: string,
   options: AiRequestOptions,
   validate?: (value: z.output<Schema>) => void,
 ): Promise<z.output<Schema>> {
+  return generateAndConvertObject(messages, outputSchema, schemaName, options, (value) => {
+    validate?.(value)
+    return value
+  })
+}
+
+/**
+ * Asks a chat model for a JSON object that matches the schema, and returns what `convert` makes of it. `convert` can
+ * reject the object by throwing an error.
+ */
+export async function generateAndConvertObject<Schema extends z.ZodType, Result>(
+  messages: ChatMessage[],
+  outputSchema: Schema,
+  schemaName: string,
+  options: AiRequestOptions,
+  convert: (value: z.output<Schema>) => Result,
+): Promise<Result> {
   const schema = prepareStructuredOutputSchema(z.toJSONSchema(outputSchema, { target: 'draft-7', reused: 'inline' }))
   const request: ChatCompletionRequest = {
     model: options.model,
@@ -42,11 +59,10 @@ export async function generateObject<Schema extends z.ZodType>(
   }
   return retryAnalysisRequest(async () => {
     const response = await callChatCompletion(request, options)
-    return markErrorsAsTextSpecific(() => {
-      const value = validateStructuredOutput({ outputSchema, response, schemaName })
-      validate?.(value)
-      attachAiRequestDiagnostics(value, getAiErrorDiagnostics(response))
-      return value
+    return markErrorsAsCausedByText(() => {
+      const result = convert(validateStructuredOutput({ outputSchema, response, schemaName }))
+      attachAiRequestDiagnostics(result, getAiErrorDiagnostics(response))
+      return result
     })
   }, options.signal)
 }
@@ -72,7 +88,7 @@ export async function generateToolCall(options: {
   const request = { model: llm.model, reasoning_effort: llm.reasoning_effort, messages, tools }
   return retryAnalysisRequest(async () => {
     const response = await callChatCompletion(request, { ...llm, streaming: false })
-    return markErrorsAsTextSpecific(() => {
+    return markErrorsAsCausedByText(() => {
       const choice = response.choices?.[0]
       if (!choice) throw new Error('LLM did not return a tool-completion choice')
       const result = toToolCallResult(choice)
@@ -92,8 +108,16 @@ function toToolCallResult({ message = {}, finish_reason }: ChatCompletionChoice)
   }
 }
 
-/** Logs why a response can't be used, and returns the error to throw. */
-type Reject = (failureKind: string, message: string, cause?: unknown) => Error
+/** A response that can't be used. `failureKind` says why in the log. */
+class UnusableResponseError extends Error {
+  constructor(
+    readonly failureKind: string,
+    message: string,
+    cause?: unknown,
+  ) {
+    super(message, { cause })
+  }
+}
 
 /** Returns the object in the response. Throws an error if the response is incomplete or doesn't match the schema. */
 export function validateStructuredOutput<Schema extends z.ZodType>(options: {
@@ -102,52 +126,55 @@ export function validateStructuredOutput<Schema extends z.ZodType>(options: {
   schemaName: string
 }): z.output<Schema> {
   const { outputSchema, response, schemaName } = options
-  const reject: Reject = (failureKind, message, cause) => {
-    logStructuredOutputFailure({ response, schemaName, failureKind, cause })
-    return validationError(response, message, cause)
+  try {
+    const metadata = describeResponse(response)
+    const value = parseContent(getCompleteContent(response, metadata), metadata)
+    const { success, data, error } = outputSchema.safeParse(value)
+    if (success) return data
+    const issues = `${error.issues.length} validation issues`
+    const message = `LLM response did not match the ${schemaName} schema (${metadata}; ${issues})`
+    throw new UnusableResponseError('schema validation failure', message, error)
+  } catch (error) {
+    if (error instanceof UnusableResponseError) {
+      logStructuredOutputFailure(response, schemaName, error)
+      attachAiRequestDiagnostics(error, { ...getAiErrorDiagnostics(response), failurePhase: 'output_validation' })
+    }
+    throw error
   }
-  const metadata = describeResponse(response)
-  const content = getCompleteContent(response, metadata, reject)
-  const value = parseContent(content, metadata, reject)
-  const { success, data, error } = outputSchema.safeParse(value)
-  if (success) return data
-  const issues = `${error.issues.length} validation issues`
-  const message = `LLM response did not match the ${schemaName} schema (${metadata}; ${issues})`
-  throw reject('schema validation failure', message, error)
 }
 
-function getCompleteContent({ choices }: ChatCompletionResponse, metadata: string, reject: Reject): string {
+function getCompleteContent({ choices }: ChatCompletionResponse, metadata: string): string {
   const choice = choices?.[0]
-  if (!choice) throw reject('missing_choice', 'LLM did not return a completion choice')
+  if (!choice) throw new UnusableResponseError('missing_choice', 'LLM did not return a completion choice')
   const { message, finish_reason } = choice
-  if (message?.refusal) throw reject('refusal', `LLM refused structured output (${metadata})`)
+  if (message?.refusal) throw new UnusableResponseError('refusal', `LLM refused structured output (${metadata})`)
   if (!message?.content) {
-    throw reject('missing_content', `LLM did not return structured output content (${metadata})`)
+    const errorMessage = `LLM did not return structured output content (${metadata})`
+    throw new UnusableResponseError('missing_content', errorMessage)
   }
   if (finish_reason !== 'stop') {
     const failureKind = `completion ended with finish_reason=${finish_reason ?? 'missing'}`
-    throw reject(failureKind, `Incomplete structured output (${metadata})`)
+    throw new UnusableResponseError(failureKind, `Incomplete structured output (${metadata})`)
   }
   return message.content
 }
 
-function parseContent(content: string, metadata: string, reject: Reject): unknown {
+function parseContent(content: string, metadata: string): unknown {
   try {
     return parseResponseJson(stripMarkdownFences(content))
   } catch (error) {
     const details = `${content.length} characters; ${metadata}`
     const errorName = error instanceof Error ? error.name : 'parse_error'
-    throw reject('JSON parse failure', `Failed to parse LLM response as JSON (${details}): ${errorName}`, error)
+    const message = `Failed to parse LLM response as JSON (${details}): ${errorName}`
+    throw new UnusableResponseError('JSON parse failure', message, error)
   }
 }
 
-function logStructuredOutputFailure(failure: {
-  response: ChatCompletionResponse
-  schemaName: string
-  failureKind: string
-  cause: unknown
-}): void {
-  const { response, schemaName, failureKind, cause } = failure
+function logStructuredOutputFailure(
+  response: ChatCompletionResponse,
+  schemaName: string,
+  { failureKind, cause }: UnusableResponseError,
+): void {
   const choice = response.choices?.[0]
   log.error('ai.output.validation_failed', {
     ...getAiErrorDiagnostics(response),
@@ -159,12 +186,6 @@ function logStructuredOutputFailure(failure: {
     promptTokens: response.usage?.prompt_tokens,
     completionTokens: response.usage?.completion_tokens,
   })
-}
-
-function validationError(response: ChatCompletionResponse, message: string, cause: unknown): Error {
-  const error = new Error(message, { cause })
-  attachAiRequestDiagnostics(error, { ...getAiErrorDiagnostics(response), failurePhase: 'output_validation' })
-  return error
 }
 
 /** Returns the metadata of a response for an error message. It contains no text of the response. */

@@ -7,8 +7,14 @@ export function countTextTokens(text: string): number {
   return text ? countTokens(text) : 0
 }
 
+/**
+ * Returns a number of tokens that the text certainly doesn't exceed. Counting tokens is slow, and a text never has more
+ * tokens than bytes. So if this number is within a limit, there is no need to count.
+ */
+export const getTokenUpperBound = (text: string): number => Buffer.byteLength(text)
+
 export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
-  return Buffer.byteLength(text) <= maximumTokens || countTextTokens(text) <= maximumTokens
+  return getTokenUpperBound(text) <= maximumTokens || countTextTokens(text) <= maximumTokens
 }
 
 /**
@@ -16,7 +22,7 @@ export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
  * already contains half an emoji and has to be shortened, that half becomes a replacement character.
  */
 export function truncateTextTokens(text: string, maximumTokens: number): string {
-  return Buffer.byteLength(text) <= maximumTokens ? text : truncateToTokens(text, maximumTokens)
+  return getTokenUpperBound(text) <= maximumTokens ? text : truncateToTokens(text, maximumTokens)
 }
 
 const MAX_BLOCKING_MS = 10

@@ -55,7 +55,7 @@ const encoder = new TextEncoder()
  * otherwise the first count loads all tokens at once.
  */
 export async function loadTokenizer(): Promise<void> {
-  while (!loadNextTokens()) await nextTurn()
+  while (!continueLoadingVocabulary()) await nextTurn()
 }
 
 export function countTokens(text: string): number {
@@ -102,7 +102,7 @@ const isInsideCharacter = (byteIndex: number) => ((wordBytes[byteIndex] as numbe
  */
 function forEachWord(text: string, onWord: (tokenCount: number, start: number) => boolean): void {
   let vocabulary = loadedVocabulary
-  while (!vocabulary) vocabulary = loadNextTokens()
+  while (!vocabulary) vocabulary = continueLoadingVocabulary()
   const { wordPattern } = vocabulary
   wordPattern.lastIndex = 0
   for (let start = 0; start < text.length; ) {
@@ -201,7 +201,7 @@ function hashBytes(text: Uint8Array, start: number, end: number): number {
 }
 
 /** Loads some more tokens. Returns undefined until all are loaded. */
-function loadNextTokens(): Vocabulary | undefined {
+function continueLoadingVocabulary(): Vocabulary | undefined {
   if (loadedVocabulary) return loadedVocabulary
   vocabularyLoader ??= parseVocabularyFile()
   const { done, value } = vocabularyLoader.next()
