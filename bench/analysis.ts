@@ -12,14 +12,14 @@ import { type Measurement, medianTime } from './measurement.ts'
 export function measureAnalysis(): Measurement[] {
   const close = openTenYearJournal()
   try {
-    return [...measureAfterSave(), ...measureDuringAnalysis()]
+    return [...measureChecksAfterSave(), ...measureDuringAnalysis()]
   } finally {
     close()
   }
 }
 
 /** Measures what the program checks after each save. */
-function measureAfterSave(): Measurement[] {
+function measureChecksAfterSave(): Measurement[] {
   const acceptAnyJob = () => true
   const findMoment = () => void findDerivedJob('enrichment', acceptAnyJob)
   const findImage = () => void findDerivedJob('image', acceptAnyJob)
@@ -36,7 +36,7 @@ function measureDuringAnalysis(): Measurement[] {
   const [longestThreadId = ''] = readColumn(
     'select thread_id from relations group by thread_id order by count(*) desc limit 1',
   )
-  const extractedDays = createExtractedDays()
+  const extractedDays = createPendingCheckpoints()
   // A thread without a summary needs a new profile.
   getDatabase().prepare('update threads set summary = null where id = ?').run(longestThreadId)
 
@@ -57,7 +57,7 @@ function measureDuringAnalysis(): Measurement[] {
 const readColumn = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
 
 /** Returns ten days in the state after their moments have been extracted. */
-function createExtractedDays(): AnalysisCheckpoint[] {
+function createPendingCheckpoints(): AnalysisCheckpoint[] {
   const entries = getDatabase()
     .prepare<[], { id: string; entry_date: string }>('select id, entry_date from entries where is_finished limit 10')
     .all()

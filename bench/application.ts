@@ -23,12 +23,12 @@ export async function measureApplication(): Promise<Measurement[]> {
       unlockTimes.push(await measureUnlock(orvale.page))
     }
     const baseline = median(wrongPasswordTimes)
-    const idleTimeUnlocked = await measureIdleTime(orvale.processId)
+    const idleTimeUnlocked = await measureProcessorTimeWhenIdle(orvale.processId)
     const megabytes = readMemoryMegabytes(orvale.processId)
 
     await restartApplication(orvale)
     await orvale.page.getByRole('button', { name: 'Unlock journal' }).waitFor()
-    const idleTimeLocked = await measureIdleTime(orvale.processId)
+    const idleTimeLocked = await measureProcessorTimeWhenIdle(orvale.processId)
     return [
       { what: 'unlock the journal with the password', ms: median(unlockTimes), budget: baseline + 100, baseline },
       { what: 'memory of the main process', megabytes, budget: 200 },
@@ -73,7 +73,7 @@ async function measureUnlock(page: Page): Promise<number> {
 }
 
 /** Returns the processor time that the idle program and its child processes use per second, in milliseconds. */
-async function measureIdleTime(processId: number): Promise<number> {
+async function measureProcessorTimeWhenIdle(processId: number): Promise<number> {
   await sleep(5000)
   const timeBefore = readTotalProcessorTime(processId)
   await sleep(IDLE_SECONDS * 1000)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application, disturbAiService } from '#e2e/application.ts'
-import { unlock } from '#e2e/new-journal.ts'
+import { submitEncryptionPassword } from '#e2e/new-journal.ts'
 import { type Measurement, median, medianOfRuns } from './measurement.ts'
 import { createProcessorTimer } from './page-timing.ts'
 
@@ -13,7 +13,7 @@ export async function measureConversationPage(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
     await startWithTenYearJournal(orvale)
-    await unlock(orvale.page)
+    await submitEncryptionPassword(orvale.page)
     const { page } = orvale
     await page.getByRole('link', { name: 'Chat' }).click()
     await page.getByRole('textbox', { name: 'Message' }).waitFor()

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { createImageFiles } from '#dev/journal/images.ts'
-import { getTenYearJournalPath, openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
+import { ensureTenYearJournalFile, openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { getEntryByDate, getStaleDraftEntries, upsertEntry } from '#main/db-ops/entries.ts'
@@ -16,7 +16,7 @@ import type { Measurement } from './measurement.ts'
 
 /** Exports in a new process. Otherwise, the memory that this process has used for other things would count, too. */
 export async function measureExport(): Promise<Measurement[]> {
-  getTenYearJournalPath() // creates the journal if it is missing, which also needs memory
+  ensureTenYearJournalFile() // creates the journal if it is missing, which also needs memory
   const [measurements] = await once(fork(import.meta.filename), 'message')
   return measurements
 }
@@ -30,7 +30,7 @@ async function measureExportWhileWriting(): Promise<Measurement[]> {
     const exportFinished = exportJournal(join(folder, 'journal.zip')).finally(() => {
       isExporting = false
     })
-    const slowestSaveMs = await measureSavesWhile(() => isExporting)
+    const slowestSaveMs = await measureSlowestSaveWhile(() => isExporting)
     await exportFinished
     const megabytes = process.resourceUsage().maxRSS / 1024
 
@@ -57,7 +57,7 @@ async function exportJournal(path: string): Promise<void> {
 /**
  * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
  */
-async function measureSavesWhile(shouldContinue: () => boolean): Promise<number> {
+async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = getStaleDraftEntries('9999', '9999')[0]?.entry_date ?? ''
   const content = getEntryByDate(entry_date)?.content
   let slowestMs = 0

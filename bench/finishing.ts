@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
-import { unlock } from '#e2e/new-journal.ts'
+import { submitEncryptionPassword } from '#e2e/new-journal.ts'
 import { type Measurement, median } from './measurement.ts'
 import { WAIT_FOR_DRAWN_FRAME } from './page-timing.ts'
 import { readMemoryMegabytes } from './processes.ts'
@@ -29,7 +29,7 @@ export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
   try {
     await startWithTenYearJournal(orvale)
     const { page } = orvale
-    await unlock(page)
+    await submitEncryptionPassword(page)
     await page.getByRole('button', { name: /^(Open journal|Continue today's entry)$/ }).click()
     await page.locator('.bn-editor').click()
     await page.waitForTimeout(5000) // until the program has started completely

@@ -26,7 +26,7 @@ export function measureMomentsAndThreads(): Measurement[] {
 }
 
 function measureReads(): Measurement[] {
-  const [longestThreadId] = listThreadIdsByLength()
+  const [longestThreadId] = listThreadIdsByMomentCount()
   const allMoments = getDatabase().prepare<[], string>('select id from moments').pluck().all()
   const lastDay = getDatabase().prepare<[], string>('select max(date) from moments').pluck().get()
   const readsByName: Record<string, () => unknown> = {
@@ -56,7 +56,7 @@ function measureReads(): Measurement[] {
 
 function measureDeletions(): Measurement[] {
   const momentIds = getDatabase().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
-  const threadIds = listThreadIdsByLength()
+  const threadIds = listThreadIdsByMomentCount()
   const deleteMoment = () => softDeleteMoment(momentIds.pop() as string)
   const deleteShortestThread = () => softDeleteThread(threadIds.pop() as string)
   const deleteLongestThread = () => softDeleteThread(threadIds.shift() as string)
@@ -77,7 +77,7 @@ function readFiveMonths(): void {
 }
 
 /** Returns the ids of all threads. The thread with the most moments comes first. */
-function listThreadIdsByLength(): [string, ...string[]] {
+function listThreadIdsByMomentCount(): [string, ...string[]] {
   const ids = getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')
     .pluck()

@@ -14,7 +14,11 @@ export async function measureReflections(): Promise<Measurement[]> {
   const service = await startAiService()
   try {
     const [longestId, ...otherIds] = listChatIdsByLength()
-    return [...measureLists(), ...measureWrites(longestId, otherIds), await measureReplies(service.url, longestId)]
+    return [
+      ...measureLists(),
+      ...measureWrites(longestId, otherIds),
+      await measureLongestBlockByReply(service.url, longestId),
+    ]
   } finally {
     service.stop()
     close()
@@ -57,7 +61,7 @@ function measureWrites(longestId: string, otherIds: string[]): Measurement[] {
 }
 
 /** Measures replies in the longest reflection, whose older half must be summarised before each reply. */
-async function measureReplies(proxyUrl: string, chatId: string): Promise<Measurement> {
+async function measureLongestBlockByReply(proxyUrl: string, chatId: string): Promise<Measurement> {
   getSessionTokenService().setSession('any')
   const turns = new ReflectionTurnManager(proxyUrl)
   const getReply = async () => {

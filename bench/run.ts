@@ -2,7 +2,7 @@
 
 import '#main/memory-limits.ts'
 import type { Measurement } from './measurement.ts'
-import { measureSlowdown } from './slowdown.ts'
+import { measureComputerSlowdown } from './slowdown.ts'
 
 /** All benchmarks. `npm run bench search` runs only the one with this name. Each is loaded just before it runs. */
 const BENCHMARKS: Record<string, () => Measurement[] | Promise<Measurement[]>> = {
@@ -29,7 +29,7 @@ const BENCHMARKS: Record<string, () => Measurement[] | Promise<Measurement[]>> =
 const selectedNames = process.argv.slice(2)
 for (const [name, runBenchmark] of Object.entries(BENCHMARKS)) {
   if (selectedNames.length > 0 && !selectedNames.includes(name)) continue
-  const slowdown = measureSlowdown()
+  const slowdown = measureComputerSlowdown()
   printHeading(name, slowdown)
   for (const measurement of await runBenchmark()) printMeasurement(measurement, slowdown)
 }

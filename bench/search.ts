@@ -94,7 +94,7 @@ async function measureWithLongestTurn(
   const times: number[] = []
   const longestTurns: number[] = []
   for (let run = 0; run < runs; run++) {
-    const stopWatching = watchEventLoop()
+    const stopWatching = startMeasuringLongestTurn()
     const startedAt = performance.now()
     await work()
     times.push(performance.now() - startedAt)
@@ -104,7 +104,7 @@ async function measureWithLongestTurn(
 }
 
 /** Measures each turn of the event loop. Returns a function that stops this and returns the longest time. */
-function watchEventLoop(): () => Promise<number> {
+function startMeasuringLongestTurn(): () => Promise<number> {
   let longestMs = 0
   let isStopped = false
   const watch = async () => {

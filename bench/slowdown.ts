@@ -16,7 +16,7 @@ const ROWS = 500
  * The measured work is typical for the program: writing an encrypted database, reading it, and parsing JSON. It only
  * calls libraries. So if our own code becomes slower, the budgets stay the same.
  */
-export function measureSlowdown(): number {
+export function measureComputerSlowdown(): number {
   const folder = mkdtempSync(join(tmpdir(), 'orvale-pace-'))
   const connection = openEncryptedDatabase(join(folder, 'journal'), testDatabaseKeyHex())
   try {

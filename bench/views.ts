@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { startWithTenYearJournal } from '#dev/journal/start-with-ten-years.ts'
 import { Application } from '#e2e/application.ts'
-import { unlock } from '#e2e/new-journal.ts'
+import { submitEncryptionPassword } from '#e2e/new-journal.ts'
 import type { Measurement } from './measurement.ts'
 import { createProcessorTimer } from './page-timing.ts'
 
@@ -12,7 +12,7 @@ export async function measureLargeViews(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
     await startWithTenYearJournal(orvale)
-    await unlock(orvale.page)
+    await submitEncryptionPassword(orvale.page)
     return [
       { what: 'zoom the timeline of the longest thread', ms: await measureZoomStep(orvale.page), budget: 16 },
       { what: 'slowest frame while months of images scroll', ms: await measureScrolling(orvale.page), budget: 33 },

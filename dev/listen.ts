@@ -16,7 +16,7 @@ export function isFromThisUser({ headers: { host = '' }, socket }: IncomingMessa
 function isConnectionOfThisUser(socket: Socket): boolean {
   const cached = ownershipCache.get(socket)
   if (cached !== undefined) return cached
-  const isOwn = isOwnPort(socket.remotePort, socket.localPort)
+  const isOwn = isTrustedPort(socket.remotePort, socket.localPort)
   ownershipCache.set(socket, isOwn)
   return isOwn
 }
@@ -30,19 +30,19 @@ const ownershipCache = new WeakMap<Socket, boolean>()
  *
  * macOS and Windows don't tell who has opened a port, so the result is always true there.
  */
-export function isOwnPort(port = 0, connectedTo = 0): boolean {
+export function isTrustedPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
   // Trust root, who can read all files anyway. On a virtual machine, root also forwards the requests of the host's
   // browser.
   const trustedUserIds = [0, process.getuid?.()]
-  return findUserIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
+  return findConnectionOwnerIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
 }
 
 /**
  * Returns the ids of the users who have opened connections from `port` to `otherPort`. If `otherPort` is 0, returns who
  * listens on `port`.
  */
-function findUserIds(port: number, otherPort: number): number[] {
+function findConnectionOwnerIds(port: number, otherPort: number): number[] {
   const connections = CONNECTION_LISTS.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
   // A line contains "<address>:<port> <other address>:<other port> ", then four columns, and then the user's id.
   const toHexPort = (number: number) => `:${number.toString(16).toUpperCase().padStart(4, '0')} `

@@ -19,7 +19,7 @@ import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { HttpError } from './backend/request.ts'
 import { type Backend, startBackend } from './backend/server.ts'
 import { DEFAULT_SWITCHES } from './backend/switches.ts'
-import { isOwnPort, type LocalServer, THIS_USER, USER_HEADER } from './listen.ts'
+import { isTrustedPort, type LocalServer, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
  * The folder for the backend's data. It is outside of the application's own folder, which is deleted when the user
@@ -41,7 +41,7 @@ async function openServices(): Promise<LocalServer[]> {
   const backend = await startOrFindService(54321, openBackend)
   const isOwnBackend = 'readToken' in backend
   // Only the process that runs the backend can check access tokens, so it must also run the AI service.
-  const startAiProxy = isOwnBackend ? () => startAiService(backend.readToken) : undefined
+  const startAiProxy = isOwnBackend ? () => startAiServiceAndPrintModels(backend.readToken) : undefined
   const aiProxy = await startOrFindService(8787, startAiProxy)
   console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
   if (!isOwnBackend) void startServicesAfterOthersEnd(backend.url)
@@ -55,7 +55,7 @@ function startApplicationEarly() {
   // At the first start, creating the database can take longer than the application waits for a response.
   if (isFirstStart) return
   // If another user's program has taken the port of the AI service, the application would send the journal to it.
-  if (!isOwnPort(8787)) return
+  if (!isTrustedPort(8787)) return
   reportReady()
 }
 
@@ -98,7 +98,7 @@ Your journal opens without it. Until that is mended, nothing is synced, and no A
  * program then needs new ones.
  */
 async function startServicesAfterOthersEnd(url: string) {
-  while ((await getUserOfServices(url)) === THIS_USER) await wait(500)
+  while ((await fetchOwnerOfLocalServices(url)) === THIS_USER) await wait(500)
   if (!isShuttingDown) services = await openServices()
 }
 
@@ -106,11 +106,11 @@ async function startServicesAfterOthersEnd(url: string) {
  * Returns the user whose local services run at a URL, or null if there are none. Paths under "/dev/" respond even while
  * the backend simulates a failure.
  */
-async function getUserOfServices(url: string): Promise<string | null> {
+async function fetchOwnerOfLocalServices(url: string): Promise<string | null> {
   const response = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).catch(() => null)
   const user = response?.headers.get(USER_HEADER) ?? null
   // Another user's program may send this user's name, so also check who has opened the port.
-  const isFalseName = user === THIS_USER && !isOwnPort(Number(new URL(url).port))
+  const isFalseName = user === THIS_USER && !isTrustedPort(Number(new URL(url).port))
   return isFalseName ? null : user
 }
 
@@ -132,7 +132,7 @@ function readModelServerOrExit(): ModelServer | null {
  * Starts the AI service. Its code is imported only after the backend has started, because the application is waiting
  * for the backend. The AI service's decryption library alone takes longer to load than the whole backend.
  */
-async function startAiService(readToken: Backend['readToken']) {
+async function startAiServiceAndPrintModels(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
   const keepsLog = process.env.ORVALE_AI_TRACE === '1'
   const service = await startAiProxy({ readToken, modelServer, print: console.log, keepsLog })
@@ -157,7 +157,7 @@ async function startOrFindService<Service extends LocalServer>(
     } catch (error) {
       if (!isPortUnavailable(error)) throw error
     }
-    const user = await getUserOfServices(url)
+    const user = await fetchOwnerOfLocalServices(url)
     if (user === THIS_USER) return { url, close: async () => {} }
     if (user) {
       console.error(`Orvale is open already for ${decodeURIComponent(user)}. Quit it there first, then run this again.`)

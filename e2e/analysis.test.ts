@@ -3,11 +3,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { disturbAiService, useApplication } from './application.ts'
+import { disturbAiService, startApplicationForTests } from './application.ts'
 import { finishDay } from './finish-day.ts'
-import { openNewJournal, unlock } from './new-journal.ts'
+import { openNewJournal, submitEncryptionPassword } from './new-journal.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const button = (name: string) => orvale.page.getByRole('button', { name, exact: true })
 const overview = () => orvale.page.locator('#entry-overview-panel')
@@ -61,7 +61,7 @@ test.each(['entry_extraction', 'linking'])(
     await orvale.page.waitForTimeout(2000)
     await orvale.kill()
     await orvale.start()
-    await unlock(orvale.page)
+    await submitEncryptionPassword(orvale.page)
     await orvale.page.getByRole('button', { name: /^(Open journal|Continue today's entry)$/ }).waitFor()
     await orvale.page.evaluate(`location.hash = '#/journal?date=${day}'`)
     await openOverview()

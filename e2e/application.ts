@@ -1,7 +1,7 @@
 /**
  * Runs the built application in a real browser, with its own local services and a temporary home folder:
  *
- *     const orvale = useApplication()
+ *     const orvale = startApplicationForTests()
  *
  *     test('…', async () => {
  *       await orvale.page.getByRole('button', { name: 'Sign in' }).click()
@@ -35,7 +35,7 @@ const START_TIMEOUT_MS = 30_000
  */
 let sharedServices: Services | null = null
 
-export function useApplication(): Application {
+export function startApplicationForTests(): Application {
   const application = new Application()
   beforeAll(() => application.start())
   // If this fails, look for the full errors in the terminal. The log contains only their kinds.

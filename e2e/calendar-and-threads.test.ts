@@ -1,13 +1,13 @@
 /** Tests how the user finds analysed days in the calendar, and opens their moments and threads. */
 
 import { expect, test } from 'vitest'
-import { useApplication } from './application.ts'
+import { startApplicationForTests } from './application.ts'
 import { finishDay } from './finish-day.ts'
 import { openNewJournal } from './new-journal.ts'
 
 const ANALYSIS_TIMEOUT_MS = 60_000
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const button = (name: string | RegExp) => orvale.page.getByRole('button', { name, exact: true })
 /** Returns the button of a day in the calendar. */

@@ -2,12 +2,12 @@
 
 import { expect, test, vi } from 'vitest'
 import type { SynthesisState } from '#shared/synthesis.ts'
-import { disturbAiService, setBackendSwitches, useApplication } from './application.ts'
+import { disturbAiService, setBackendSwitches, startApplicationForTests } from './application.ts'
 import { finishDay } from './finish-day.ts'
-import { openNewJournal, unlock } from './new-journal.ts'
-import { paste } from './paste.ts'
+import { openNewJournal, submitEncryptionPassword } from './new-journal.ts'
+import { pasteFilesAndTexts } from './paste.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 const runInPage = <Result>(code: string) => orvale.page.evaluate<Result>(`(async () => ${code})()`)
 const LONG_TIMEOUT = { timeout: 60_000, interval: 200 }
 
@@ -26,7 +26,7 @@ async function writeAndFinishDay(day: number, text: string, { withImage = false 
   await page.keyboard.type(text)
   if (withImage) {
     await page.keyboard.press('Enter')
-    await paste(page, ['image'])
+    await pasteFilesAndTexts(page, ['image'])
     await page.locator('[data-content-type=image] img').waitFor()
   }
   await finishDay(page)
@@ -71,14 +71,14 @@ test('quitting while a chapter is written needs a confirmation, and the next sta
   await isClosed
 
   await orvale.restart()
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await vi.waitFor(async () => expect(await readChapter()).toContain('Soup'), LONG_TIMEOUT)
 })
 
 test('chapters and their images can be opened offline', async () => {
   await setBackendSwitches({ unreachable: true })
   await orvale.restart()
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await orvale.page.getByRole('link', { name: 'Chapters' }).click()
   await orvale.page.locator('[data-chapter-cover]').click()
   await orvale.page.getByText('Soup').first().waitFor()

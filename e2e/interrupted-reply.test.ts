@@ -3,10 +3,10 @@
 import { expect, test, vi } from 'vitest'
 import type { ChatListItem, ChatMessageRecord } from '#shared/chats.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
-import { disturbAiService, useApplication } from './application.ts'
-import { openNewJournal, unlock } from './new-journal.ts'
+import { disturbAiService, startApplicationForTests } from './application.ts'
+import { openNewJournal, submitEncryptionPassword } from './new-journal.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const runInPage = <Result>(code: string) => orvale.page.evaluate<Result>(`(async () => ${code})()`)
 const LONG_TIMEOUT = { timeout: 60_000, interval: 200 }
@@ -55,7 +55,7 @@ test('if the program is killed during a reply, the prompt and all earlier messag
   await vi.waitFor(async () => expect((await getTurn(interruptedChatId))?.status).toBe('streaming'), LONG_TIMEOUT)
   await orvale.kill()
   await orvale.start()
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await vi.waitFor(async () => expect(await runInPage('database.isInitialized()')).toBe(true), LONG_TIMEOUT)
 
   expect(await getMessages(lakeChatId)).toEqual([question, answer])

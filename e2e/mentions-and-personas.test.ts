@@ -1,10 +1,10 @@
 /** Tests prompts that mention another chat, and replies with the instructions of a persona. */
 
 import { expect, test } from 'vitest'
-import { readAiRequests, useApplication } from './application.ts'
+import { readAiRequests, startApplicationForTests } from './application.ts'
 import { openNewJournal } from './new-journal.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const composer = () => orvale.page.getByRole('textbox', { name: 'Message' })
 const click = (name: string, role: 'button' | 'menuitem' = 'button') =>

@@ -11,7 +11,7 @@ export interface InputMethod {
   press(role: 'button' | 'link' | 'checkbox', name: string | RegExp): Promise<void>
 }
 
-const directInput = (page: Page): InputMethod => ({
+const createMouseInput = (page: Page): InputMethod => ({
   type: (label, text) => page.getByLabel(label, { exact: true }).fill(text),
   press: (role, name) => page.getByRole(role, { name, exact: true }).click(),
 })
@@ -21,7 +21,7 @@ export async function openNewJournal(
   page: Page,
   {
     email = DEFAULT_EMAIL,
-    input = directInput(page),
+    input = createMouseInput(page),
     handleRecoveryOffer = () => input.press('button', 'I’ll do this later'),
   }: {
     email?: string
@@ -51,17 +51,17 @@ export async function createAccount(email: string, { type, press }: InputMethod)
   await press('button', 'Create account')
 }
 
-export async function signIn(
+export async function signInOnPage(
   page: Page,
   email = DEFAULT_EMAIL,
-  { type, press }: InputMethod = directInput(page),
+  { type, press }: InputMethod = createMouseInput(page),
 ): Promise<void> {
   await type('Email', email)
   await type('Password', ACCOUNT_PASSWORD)
   await press('button', 'Sign in')
 }
 
-export async function unlock(page: Page): Promise<void> {
+export async function submitEncryptionPassword(page: Page): Promise<void> {
   await page.getByLabel('Encryption password', { exact: true }).fill(PASSWORD)
   await page.getByRole('button', { name: 'Unlock journal' }).click()
 }

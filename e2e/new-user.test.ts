@@ -4,10 +4,10 @@
 
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newEmail, setBackendSwitches, useApplication } from './application.ts'
+import { newEmail, setBackendSwitches, startApplicationForTests } from './application.ts'
 import { createAccount, type InputMethod, openNewJournal, PASSWORD } from './new-journal.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const useMouse = (page: Page): InputMethod => ({
   async type(label, text) {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 
 /** Pastes images and texts into the open entry. The keys of `texts` are MIME types. */
-export function paste(page: Page, files: ('image' | 'invalid')[], texts: Record<string, string> = {}) {
+export function pasteFilesAndTexts(page: Page, files: ('image' | 'invalid')[], texts: Record<string, string> = {}) {
   return page.evaluate(`(async () => {
     const canvas = new OffscreenCanvas(800, 500)
     canvas.getContext('2d').fillRect(0, 0, 800, 500)

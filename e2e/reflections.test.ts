@@ -1,10 +1,10 @@
 /** Tests chats with the AI, on their own page and beside an entry. */
 
 import { expect, test } from 'vitest'
-import { disturbAiService, useApplication } from './application.ts'
-import { openNewJournal, unlock } from './new-journal.ts'
+import { disturbAiService, startApplicationForTests } from './application.ts'
+import { openNewJournal, submitEncryptionPassword } from './new-journal.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const composer = () => orvale.page.getByRole('textbox', { name: 'Message' }).last()
 const conversation = () => orvale.page.getByRole('region', { name: 'Chat' }).last()
@@ -115,7 +115,7 @@ test('a prompt that is being edited is kept if the program is killed', async () 
     .toContain('I mean.')
   await orvale.kill()
   await orvale.start()
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await orvale.page.getByRole('link', { name: 'Chat' }).waitFor()
   const id = await orvale.page.evaluate<string>('database.chats.list().then(([chat]) => chat.id)')
   await orvale.page.evaluate(`location.hash = '#/reflect?id=${id}'`)

@@ -5,7 +5,7 @@ import { chmodSync, existsSync, mkdtempSync, rmSync, statSync, writeFileSync } f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { newEmail, useApplication } from './application.ts'
+import { newEmail, startApplicationForTests } from './application.ts'
 import { openNewJournal } from './new-journal.ts'
 
 // Replaces `zenity`, the program that shows the save dialog on Linux. The replacement prints the path that is stored in
@@ -18,7 +18,7 @@ process.env.PATH = `${fakeDesktop}:${process.env.PATH}`
 delete process.env.DBUS_SESSION_BUS_ADDRESS
 afterAll(() => rmSync(fakeDesktop, { recursive: true }))
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const button = (name: string) => orvale.page.getByRole('button', { name, exact: true })
 const field = (name: string) => orvale.page.getByLabel(name, { exact: true })

@@ -2,11 +2,11 @@
 
 import { expect, test } from 'vitest'
 import { LINES_WITH_SPECIAL_CHARACTERS } from '#dev/special-characters.ts'
-import { useApplication } from './application.ts'
+import { startApplicationForTests } from './application.ts'
 import { openNewJournal } from './new-journal.ts'
-import { paste } from './paste.ts'
+import { pasteFilesAndTexts } from './paste.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const splitLines = (text: string) => text.split(/\s*\n\s*/).filter(Boolean)
 
@@ -41,7 +41,7 @@ test('a prompt shows its text unchanged, also when it is edited again', async ()
   await page.getByRole('link', { name: 'Chat' }).click()
   const messageField = page.getByRole('textbox', { name: 'Message' }).last()
   await messageField.click()
-  await paste(page, [], { 'text/plain': LINES_WITH_SPECIAL_CHARACTERS.join('\n') })
+  await pasteFilesAndTexts(page, [], { 'text/plain': LINES_WITH_SPECIAL_CHARACTERS.join('\n') })
   await page.getByRole('button', { name: 'Send message' }).click()
   const prompt = page.locator('[data-prompt]').last()
   await expect

@@ -3,9 +3,9 @@
 import { networkInterfaces } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
-import { setBackendSwitches, useApplication } from './application.ts'
+import { setBackendSwitches, startApplicationForTests } from './application.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const getAppState = () => orvale.page.evaluate<AppStateSnapshot>('appState.getState()')
 const expectUsableWindow = () => expect.poll(getAppState).toMatchObject({ appState: 'NO_USER' })

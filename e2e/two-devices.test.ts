@@ -4,12 +4,12 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { newEmail, readAiRequests, setBackendSwitches, useApplication } from './application.ts'
-import { openNewJournal, signIn, unlock } from './new-journal.ts'
-import { paste } from './paste.ts'
+import { newEmail, readAiRequests, setBackendSwitches, startApplicationForTests } from './application.ts'
+import { openNewJournal, signInOnPage, submitEncryptionPassword } from './new-journal.ts'
+import { pasteFilesAndTexts } from './paste.ts'
 
-const firstDevice = useApplication()
-const secondDevice = useApplication()
+const firstDevice = startApplicationForTests()
+const secondDevice = startApplicationForTests()
 
 const editor = (page: Page) => page.locator('.bn-editor')
 const getAvailability = (page: Page) =>
@@ -43,8 +43,8 @@ test('text from one device appears on the other, where the same page is open', a
   await firstDevice.page.locator('.bn-editor:focus').waitFor()
   await firstDevice.page.keyboard.type('Up at six.')
   await secondDevice.page.getByRole('link', { name: /sign in/i }).click()
-  await signIn(secondDevice.page, email)
-  await unlock(secondDevice.page)
+  await signInOnPage(secondDevice.page, email)
+  await submitEncryptionPassword(secondDevice.page)
   await secondDevice.page.getByRole('heading', { name: 'Ada' }).waitFor()
   await secondDevice.page.evaluate(`location.hash = '#/journal'`)
   await editor(secondDevice.page).waitFor()
@@ -58,7 +58,7 @@ test('text and an image that were added offline on both devices are merged', asy
   await appendText(firstDevice.page, ' Rain on the ridge.')
   await appendText(secondDevice.page, ' Ana drove.')
   await secondDevice.page.keyboard.press('Enter')
-  await paste(secondDevice.page, ['image'])
+  await pasteFilesAndTexts(secondDevice.page, ['image'])
   await appendText(secondDevice.page, 'From the car.')
   await secondDevice.page.waitForTimeout(1000)
   await setBackendSwitches({ unreachable: false })
@@ -121,7 +121,7 @@ test('a journal can be restored from the backend, with its image', async () => {
   const marker = { version: 1, userId, createdAt: new Date().toISOString() }
   writeFileSync(join(secondDevice.home, '.config/orvale-local-dev/database-recovery.json'), JSON.stringify(marker))
   await secondDevice.start()
-  await unlock(secondDevice.page)
+  await submitEncryptionPassword(secondDevice.page)
   await secondDevice.page.getByRole('heading', { name: 'Ada' }).waitFor()
   await secondDevice.page.evaluate(`location.hash = '#/journal'`)
   await editor(secondDevice.page).waitFor()

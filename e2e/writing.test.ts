@@ -3,11 +3,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { useApplication } from './application.ts'
-import { openNewJournal, signIn, unlock } from './new-journal.ts'
-import { paste } from './paste.ts'
+import { startApplicationForTests } from './application.ts'
+import { openNewJournal, signInOnPage, submitEncryptionPassword } from './new-journal.ts'
+import { pasteFilesAndTexts } from './paste.ts'
 
-const orvale = useApplication()
+const orvale = startApplicationForTests()
 
 const editor = () => orvale.page.locator('.bn-editor')
 const type = (words: string) => orvale.page.keyboard.type(words)
@@ -41,7 +41,7 @@ test('a new journal opens the entry of today, with the focus in its text', async
 
 test('of three pasted images, only the broken one is left out', async () => {
   await press('Enter')
-  await paste(orvale.page, ['image', 'invalid', 'image'])
+  await pasteFilesAndTexts(orvale.page, ['image', 'invalid', 'image'])
   await orvale.page.getByText('1 of 3 images could not be pasted.').waitFor()
   await press('Control+End')
   await press('Backspace') // delete the empty line below the image
@@ -51,7 +51,7 @@ test('of three pasted images, only the broken one is left out', async () => {
 
 test('the pasted link of an image becomes a normal link, and the user can go on typing', async () => {
   await press('Enter')
-  await paste(orvale.page, [], { 'text/plain': '![map](https://example.org/map.png)' })
+  await pasteFilesAndTexts(orvale.page, [], { 'text/plain': '![map](https://example.org/map.png)' })
   await type('We had no map.')
   await editor().getByRole('link', { name: 'map' }).waitFor()
   await waitUntilSaved('From the ridge.\nWe had no map.')
@@ -90,7 +90,7 @@ test('text that is typed just before closing the window is saved', async () => {
   await orvale.page.close({ runBeforeUnload: true })
   await isClosed
   await orvale.restart()
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await openTodaysEntry()
   expect(await editor().innerText()).toContain('We had no map. Back at ten.')
   await expect.poll(() => editor().locator('img').first().getAttribute('src')).toMatch(/^blob:/)
@@ -99,7 +99,7 @@ test('text that is typed just before closing the window is saved', async () => {
 test('no text is lost if the journal is locked or the page is reloaded while typing', async () => {
   await type(' Tired,')
   await orvale.page.evaluate('void appCrypto.lock()')
-  await unlock(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await editor().waitFor()
   await type(' but')
   const isLoaded = orvale.page.waitForEvent('load')
@@ -160,8 +160,8 @@ test('if the stored keys are damaged, the user signs in again and no text is los
   await orvale.quit()
   writeFileSync(join(orvale.home, '.config/orvale-local-dev/user-cache.json'), '{"user_id": "')
   await orvale.start()
-  await signIn(orvale.page)
-  await unlock(orvale.page)
+  await signInOnPage(orvale.page)
+  await submitEncryptionPassword(orvale.page)
   await openTodaysEntry()
   expect(await editor().innerText()).toContain('Good night.')
   await press('Control+End')

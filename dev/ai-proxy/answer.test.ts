@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { ExtractionDraftOutputSchema, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
 import { answerByRules } from './answer.ts'
 import { isCompletion } from './completions.ts'
-import { identifyRequest, type RequestBody, type RequestKind } from './requests.ts'
+import { getRequestKind, type RequestBody, type RequestKind } from './requests.ts'
 
 const DECISIONS = '/v1/decisions'
 const CHAT_PATH = '/v1/chat/completions'
@@ -85,7 +85,7 @@ test.each(REQUESTS)(
   'recognises a request for %s, and always gives it the same answer',
   (kind, path, request, schema = z.unknown()) => {
     const body = { model: 'm', ...request } as RequestBody
-    expect(identifyRequest(path, body)).toBe(kind)
+    expect(getRequestKind(path, body)).toBe(kind)
     const answer = answerByRules(kind, body)
     expect(answerByRules(kind, structuredClone(body))).toEqual(answer)
     if (isCompletion(answer) && 'response_format' in body) schema.parse(JSON.parse(answer.content))

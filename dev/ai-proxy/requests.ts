@@ -52,14 +52,14 @@ export class UnknownRequestError extends Error {
   }
 }
 
-export function identifyRequest(path: string, body: RequestBody): RequestKind {
+export function getRequestKind(path: string, body: RequestBody): RequestKind {
   if (path === '/v1/embeddings') return 'embeddings'
-  if (path === '/v1/decisions') return identifyDecisions((body as DecisionsBody).questions)
-  if (path === '/v1/chat/completions') return identifyChat(body as ChatBody)
+  if (path === '/v1/decisions') return getDecisionRequestKind((body as DecisionsBody).questions)
+  if (path === '/v1/chat/completions') return getChatRequestKind(body as ChatBody)
   throw new UnknownRequestError(`the address ${path}`)
 }
 
-function identifyDecisions(questions: DecisionQuestion[]): RequestKind {
+function getDecisionRequestKind(questions: DecisionQuestion[]): RequestKind {
   const name = questions[0]?.name ?? ''
   if (name === 'eligible') return 'eligibility'
   if (/^T\d+$/.test(name)) return 'linking'
@@ -68,7 +68,7 @@ function identifyDecisions(questions: DecisionQuestion[]): RequestKind {
   throw new UnknownRequestError(`the decision "${name}"`)
 }
 
-function identifyChat(body: ChatBody): RequestKind {
+function getChatRequestKind(body: ChatBody): RequestKind {
   const schemaName = body.response_format?.json_schema?.name
   if (schemaName !== undefined) {
     if (JSON_REQUEST_KINDS.includes(schemaName)) return schemaName as RequestKind

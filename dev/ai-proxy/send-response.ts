@@ -63,7 +63,7 @@ const waitForDrain = (response: ServerResponse, clientLeft: AbortSignal) =>
  * Sends an error of the service itself, without encryption. The client can tell it from an error of the model, because
  * the header with the nonce is missing.
  */
-export function sendPlainError(
+export function sendUnencryptedError(
   response: ServerResponse,
   status: number,
   errorCode: string,

@@ -7,8 +7,8 @@ import { completionBody, completionEvents, isCompletion, singleEvent } from './c
 import { type Disturbance, Disturbances } from './disturbances.ts'
 import { createEncryptedChannel, type DecryptedRequest } from './encrypted-channel.ts'
 import { askModelServer, findServerModel, type ModelServer } from './model-server.ts'
-import { type ChatBody, identifyRequest, type RequestBody, type RequestKind, UnknownRequestError } from './requests.ts'
-import { type AiResponse, sendEncrypted, sendPlainError } from './send-response.ts'
+import { type ChatBody, getRequestKind, type RequestBody, type RequestKind, UnknownRequestError } from './requests.ts'
+import { type AiResponse, sendEncrypted, sendUnencryptedError } from './send-response.ts'
 
 /**
  * The local AI service, which replaces the hosted one on this machine. It decrypts requests, answers them with simple
@@ -74,7 +74,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
     response.setHeader(USER_HEADER, THIS_USER)
     if (requestId) response.setHeader('x-request-id', requestId)
 
-    if (!isFromThisUser(request)) return sendPlainError(response, 403, 'wrong_host')
+    if (!isFromThisUser(request)) return sendUnencryptedError(response, 403, 'wrong_host')
     if (path === PROTOCOL.KEYS_PATH) {
       response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
       return void response.end(channel.publicKey)
@@ -82,11 +82,11 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
     if (path.startsWith('/dev/')) return handleTestRequest(request, response, path)
 
     const claims = readToken(authorization.replace(/^Bearer /, ''))
-    if (typeof claims === 'string') return sendPlainError(response, 401, `token_${claims}`)
+    if (typeof claims === 'string') return sendUnencryptedError(response, 401, `token_${claims}`)
     const encapsulatedKey = request.headers[PROTOCOL.ENCAPSULATED_KEY_HEADER.toLowerCase()]
-    if (typeof encapsulatedKey !== 'string') return sendPlainError(response, 400, 'body_not_sealed')
+    if (typeof encapsulatedKey !== 'string') return sendUnencryptedError(response, 400, 'body_not_sealed')
     const encryptedBody = await readBody(request)
-    if (!encryptedBody) return sendPlainError(response, 413, 'body_too_large')
+    if (!encryptedBody) return sendUnencryptedError(response, 413, 'body_too_large')
     const decrypted = await channel.decrypt(encapsulatedKey, encryptedBody).catch(() => null)
     if (decrypted) return answerAiRequest(path, decrypted, response)
     // This response tells the client that the service was restarted, and that it has to fetch the new key.
@@ -110,19 +110,20 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
 
     try {
       const body = parseBody(decrypted.text)
-      const kind = identifyRequest(path, body)
+      const kind = getRequestKind(path, body)
       if (keepsLog) {
         logged = { kind, model: body.model, at: Date.now(), body, isGivenUp: false }
         log.push(logged)
       }
       const disturbance = disturbances.takeFor(kind, decrypted.text)
       if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: clientLeft.signal })
-      if (disturbance.isPlain) return sendPlainError(response, disturbance.status ?? 503, 'disturbed', disturbance)
+      if (disturbance.isPlain)
+        return sendUnencryptedError(response, disturbance.status ?? 503, 'disturbed', disturbance)
       if (disturbance.status || 'body' in disturbance) return await send(simulateFailure(disturbance), disturbance)
       const model = modelServer && findServerModel(modelServer, kind, body.model)
       const aiResponse = model
         ? await askModelServer(modelServer, { kind, body, model, signal: clientLeft.signal, print })
-        : answerWithRules(kind, body, disturbance)
+        : createRuleBasedResponse(kind, body, disturbance)
       await send(aiResponse, disturbance)
     } catch (error) {
       if (clientLeft.signal.aborted) return
@@ -153,10 +154,10 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
         disturbances.add(JSON.parse(String(await readBody(request))))
         return sendJson({})
       } catch (error) {
-        return sendPlainError(response, 400, (error as Error).message)
+        return sendUnencryptedError(response, 400, (error as Error).message)
       }
     }
-    sendPlainError(response, 404, 'unknown_route')
+    sendUnencryptedError(response, 404, 'unknown_route')
   }
 
   return {
@@ -177,7 +178,7 @@ function simulateFailure({ status = 200, body }: Disturbance): AiResponse {
 }
 
 /** Answers a request without a model. A test may have replaced parts of the answer. */
-function answerWithRules(kind: RequestKind, body: RequestBody, disturbance: Disturbance): AiResponse {
+function createRuleBasedResponse(kind: RequestKind, body: RequestBody, disturbance: Disturbance): AiResponse {
   const answer = answerByRules(kind, body)
   if (!isCompletion(answer)) return { events: singleEvent(answer) }
   const { reasoning, content = answer.content } = disturbance

@@ -11,7 +11,7 @@ import {
   newPasswordLinkSentPage,
   newPasswordPage,
   passwordChangedPage,
-  returnToOrvalePage,
+  renderReturnToOrvalePage,
 } from './pages.ts'
 import { hashPassword, isCorrectPassword } from './passwords.ts'
 import { type BackendRequest, type BackendResponse, parseJsonObject } from './request.ts'
@@ -252,7 +252,7 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
     const redirectUrl = form.get('redirect_to') ?? ''
     const callbackUrl = new URL(URL.canParse(redirectUrl) ? redirectUrl : 'https://orvale.invalid/')
     callbackUrl.searchParams.set('code', code)
-    return { html: returnToOrvalePage(`orvale:/${callbackUrl.pathname}${callbackUrl.search}`) }
+    return { html: renderReturnToOrvalePage(`orvale:/${callbackUrl.pathname}${callbackUrl.search}`) }
   }
 
   async function getSignedInUser(request: BackendRequest): Promise<BackendResponse> {

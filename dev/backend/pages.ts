@@ -70,7 +70,7 @@ ${hidden.join('\n')}
   )
 }
 
-export function returnToOrvalePage(link: string): string {
+export function renderReturnToOrvalePage(link: string): string {
   const escapedLink = escapeHtml(link)
   return renderPage(
     'Back to Orvale',

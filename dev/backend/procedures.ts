@@ -1,6 +1,6 @@
 import { type BackendRequest, type BackendResponse, parseJsonObject, type TransactionAsCaller } from './request.ts'
 import type { Parameter, Schema } from './schema.ts'
-import { quoteName, tableError } from './table-query.ts'
+import { quoteName, tableApiError } from './table-query.ts'
 
 /**
  * Calls PostgreSQL functions. Imitates the API of the hosted service under "/rest/v1/rpc". The request's body contains
@@ -8,7 +8,7 @@ import { quoteName, tableError } from './table-query.ts'
  */
 export function createProcedureHandler(schema: Schema, transactionAsCaller: TransactionAsCaller) {
   return async function handleProcedureCall(request: BackendRequest): Promise<BackendResponse> {
-    if (request.method !== 'POST') throw tableError(405, 'PGRST117', 'The local backend calls procedures with POST')
+    if (request.method !== 'POST') throw tableApiError(405, 'PGRST117', 'The local backend calls procedures with POST')
     const name = request.path.join('/')
     const args = parseJsonObject(request)
     const parameters = findParameters(schema, name, Object.keys(args))
@@ -24,7 +24,7 @@ function findParameters(schema: Schema, procedure: string, names: string[]): Par
   const parameters = schema.procedures.get(procedure)?.filter(({ name }) => names.includes(name))
   if (parameters?.length === names.length) return parameters
   const call = `public.${procedure}(${names.join(', ')})`
-  throw tableError(404, 'PGRST202', `Could not find the function ${call} in the schema cache`)
+  throw tableApiError(404, 'PGRST202', `Could not find the function ${call} in the schema cache`)
 }
 
 /** Returns the SQL that calls a procedure. The placeholder `$1` stands for a JSON object with all arguments. */

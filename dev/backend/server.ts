@@ -26,9 +26,9 @@ import {
   type TransactionAsCaller,
 } from './request.ts'
 import { readSchema } from './schema.ts'
-import { authError, createSessions } from './sessions.ts'
+import { authError, createSessionService } from './sessions.ts'
 import { DEFAULT_SWITCHES, handleDevRequest, type Switches } from './switches.ts'
-import { tableError } from './table-query.ts'
+import { tableApiError } from './table-query.ts'
 import { createTableHandler } from './tables.ts'
 
 export interface BackendOptions {
@@ -83,7 +83,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const filesDirectory = dataDir ? join(dataDir, 'files') : await mkdtemp(join(tmpdir(), 'orvale-backend-'))
 
   const transactionAsCaller = createTransactionAsCaller(database, switches)
-  const sessions = createSessions(tokenSigner, clock, switches)
+  const sessions = createSessionService(tokenSigner, clock, switches)
   const files = createFileStorage({ directory: filesDirectory, database, transactionAsCaller })
   const handleTableRequest = createTableHandler(schema, transactionAsCaller)
   const handleProcedureCall = createProcedureHandler(schema, transactionAsCaller)
@@ -105,8 +105,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
         return first === 'rpc' ? handleProcedureCall({ ...request, path }) : handleTableRequest(request)
       },
       createTokenError(problem) {
-        if (problem === 'expired') return tableError(401, 'PGRST303', 'JWT expired')
-        return tableError(401, 'PGRST301', 'JWT invalid: wrong form or signature')
+        if (problem === 'expired') return tableApiError(401, 'PGRST303', 'JWT expired')
+        return tableApiError(401, 'PGRST301', 'JWT invalid: wrong form or signature')
       },
     },
     storage: {

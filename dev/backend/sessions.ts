@@ -32,7 +32,7 @@ export interface Sessions {
   refresh(runSql: RunSql, refreshToken: string): Promise<Record<string, unknown> | null>
 }
 
-export function createSessions(tokenSigner: AccessTokenSigner, clock: Clock, switches: Switches): Sessions {
+export function createSessionService(tokenSigner: AccessTokenSigner, clock: Clock, switches: Switches): Sessions {
   async function issueTokens(runSql: RunSql, user: UserRow, sessionId: string) {
     const refreshToken = createRandomToken()
     await runSql('insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)', [

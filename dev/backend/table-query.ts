@@ -6,11 +6,11 @@
 
 import { HttpError } from './request.ts'
 
-export const tableError = (status: number, code: string, message: string, details: string | null = null) =>
+export const tableApiError = (status: number, code: string, message: string, details: string | null = null) =>
   new HttpError(status, { code, message, details, hint: null })
 
 const unsupportedQueryError = (part: string) =>
-  tableError(400, 'PGRST100', `The local backend does not know this form of request: ${part}`)
+  tableApiError(400, 'PGRST100', `The local backend does not know this form of request: ${part}`)
 
 export const quoteName = (name: string) => `"${name.replaceAll('"', '""')}"`
 

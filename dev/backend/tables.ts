@@ -1,7 +1,7 @@
 import { requireRow } from './database.ts'
 import { type BackendRequest, type BackendResponse, parseJsonObjects, type TransactionAsCaller } from './request.ts'
 import type { Schema, Table } from './schema.ts'
-import { quoteName, TableQuery, tableError } from './table-query.ts'
+import { quoteName, TableQuery, tableApiError } from './table-query.ts'
 
 /**
  * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". Devices compare timestamps as text,
@@ -12,10 +12,10 @@ export function createTableHandler(schema: Schema, transactionAsCaller: Transact
     const [name = '', ...rest] = request.path
     const table = schema.tables.get(name)
     if (!table || rest.length > 0) {
-      throw tableError(404, 'PGRST205', `Could not find the table 'public.${request.path.join('/')}'`)
+      throw tableApiError(404, 'PGRST205', `Could not find the table 'public.${request.path.join('/')}'`)
     }
     const createStatement = STATEMENTS_BY_METHOD[request.method]
-    if (!createStatement) throw tableError(405, 'PGRST117', `The local backend has no ${request.method} for tables`)
+    if (!createStatement) throw tableApiError(405, 'PGRST117', `The local backend has no ${request.method} for tables`)
 
     const preferences = readPreferences(request)
     const query = new TableQuery(name, request.query)
@@ -40,7 +40,7 @@ export function createTableHandler(schema: Schema, transactionAsCaller: Transact
       if (count === 1) return { status, jsonText: rows.slice(1, -1) }
       // Throw the error inside the transaction, so that the change is undone.
       const message = 'Cannot coerce the result to a single JSON object'
-      throw tableError(406, 'PGRST116', message, `The result contains ${count} rows`)
+      throw tableApiError(406, 'PGRST116', message, `The result contains ${count} rows`)
     })
   }
 }
@@ -56,7 +56,8 @@ const createSelect: CreateStatement = (table, query) =>
   `select ${query.selectedColumns()} from ${table.sqlName}${query.whereClause()}${query.orderAndLimitClause()}`
 
 const createInsert: CreateStatement = (table, query, request, preferences) => {
-  if (query.whereClause() || query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An insert takes no filter')
+  if (query.whereClause() || query.orderAndLimitClause())
+    throw tableApiError(400, 'PGRST100', 'An insert takes no filter')
   const { columnNames, rows } = readRows(table, request)
   const columns = columnNames.map(quoteName).join(', ')
   const sql = `insert into ${table.sqlName} (${columns})
@@ -70,11 +71,11 @@ const createInsert: CreateStatement = (table, query, request, preferences) => {
 
 const createUpdate: CreateStatement = (table, query, request) => {
   const { columnNames, rows } = readRows(table, request)
-  if (rows.length !== 1) throw tableError(400, 'PGRST102', 'An update takes one object')
+  if (rows.length !== 1) throw tableApiError(400, 'PGRST102', 'An update takes one object')
   const columns = columnNames.map(quoteName).join(', ')
   const whereClause = query.whereClause()
-  if (!whereClause) throw tableError(400, '21000', 'UPDATE requires a WHERE clause')
-  if (query.orderAndLimitClause()) throw tableError(400, 'PGRST100', 'An update takes no order and no range')
+  if (!whereClause) throw tableApiError(400, '21000', 'UPDATE requires a WHERE clause')
+  if (query.orderAndLimitClause()) throw tableApiError(400, 'PGRST100', 'An update takes no order and no range')
   return `update ${table.sqlName} set (${columns}) =
     (select ${columns} from json_populate_record(null::${table.sqlName}, ${query.addValue(rows[0])}::json))${whereClause}`
 }
@@ -89,15 +90,15 @@ const STATEMENTS_BY_METHOD: Record<string, CreateStatement> = {
 function readRows(table: Table, request: BackendRequest) {
   const rows = parseJsonObjects(request)
   const columnNames = Object.keys(rows[0] ?? {})
-  if (columnNames.length === 0) throw tableError(400, 'PGRST102', 'Empty or invalid json')
+  if (columnNames.length === 0) throw tableApiError(400, 'PGRST102', 'Empty or invalid json')
   for (const row of rows) {
     const hasSameKeys = Object.keys(row).length === columnNames.length && columnNames.every((name) => name in row)
-    if (!hasSameKeys) throw tableError(400, 'PGRST102', 'All object keys must match')
+    if (!hasSameKeys) throw tableApiError(400, 'PGRST102', 'All object keys must match')
   }
   const unknownName = columnNames.find((name) => !table.columns.includes(name))
   if (unknownName) {
     const message = `Could not find the '${unknownName}' column of '${table.name}' in the schema cache`
-    throw tableError(400, 'PGRST204', message)
+    throw tableApiError(400, 'PGRST204', message)
   }
   return { columnNames, rows }
 }
@@ -119,16 +120,16 @@ function readPreferences({ headers }: BackendRequest): RequestPreferences {
     if (preference === 'return=representation') preferences.returnsRows = true
     else if (preference === 'resolution=merge-duplicates') preferences.mergesDuplicates = true
     else if (preference !== '' && preference !== 'return=minimal') {
-      throw tableError(400, 'PGRST122', `The local backend does not know the preference "${preference}"`)
+      throw tableApiError(400, 'PGRST122', `The local backend does not know the preference "${preference}"`)
     }
   }
   const accept = headers.accept ?? '*/*'
   if (accept === 'application/vnd.pgrst.object+json') preferences.returnsOneObject = true
   else if (accept !== 'application/json' && accept !== '*/*') {
-    throw tableError(406, 'PGRST107', `None of these media types are available: ${accept}`)
+    throw tableApiError(406, 'PGRST107', `None of these media types are available: ${accept}`)
   }
   const profile = headers['accept-profile'] ?? headers['content-profile'] ?? 'public'
-  if (profile !== 'public') throw tableError(406, 'PGRST106', 'The schema must be one of the following: public')
-  if (headers.range) throw tableError(400, 'PGRST103', 'The local backend takes ranges as limit and offset')
+  if (profile !== 'public') throw tableApiError(406, 'PGRST106', 'The schema must be one of the following: public')
+  if (headers.range) throw tableApiError(400, 'PGRST103', 'The local backend takes ranges as limit and offset')
   return preferences
 }

@@ -30,7 +30,7 @@ import { createJournalClient } from '#workers/sync/journal-client.ts'
 import { openSession } from '#workers/sync/session.ts'
 import { getEmptyJournalFile } from '../test-journal-file.ts'
 import { testDek } from '../test-user.ts'
-import { resetPage, userActions } from './user-actions.ts'
+import { setUserAndForgetPage, userActions } from './user-actions.ts'
 
 export interface DeviceSettings {
   userId: string
@@ -146,7 +146,7 @@ const device = {
     setDEK(testDek())
     initDatabase()
     markDatabaseReady()
-    resetPage(newSettings.userId)
+    setUserAndForgetPage(newSettings.userId)
   },
 
   setClock(offsetMs: number) {

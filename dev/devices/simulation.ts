@@ -12,7 +12,7 @@ import { DEFAULT_SWITCHES } from '../backend/switches.ts'
 import { createSeededRandom, type SeededRandom } from '../journal/random.ts'
 import { signUp, type TestAccount } from '../test-account.ts'
 import type { Device } from './device.ts'
-import { sentencesIn } from './sentences.ts'
+import { findSentenceIds } from './sentence-ids.ts'
 
 const DAYS = ['2020-01-06', '2020-01-07']
 const CLOCK_OFFSETS_MS = [0, 0, 5_000, -5_000, 300_000, -300_000, 86_400_000, -86_400_000]
@@ -180,12 +180,12 @@ type Action = (participant: Participant, simulation: Simulation) => Promise<unkn
 const ACTIONS: [frequency: number, name: string, action: Action][] = [
   [14, 'opens a day', ({ device }, { random }) => device.open(random.pick(DAYS))],
   [30, 'writes', writeSentence],
-  [7, 'removes text', removeText],
+  [7, 'removes text', removeAndRecordText],
   [4, 'adds an image', ({ device }, { createSentence }) => device.addImage(createSentence().replace('s', 'p'))],
   [16, 'saves', savePage],
   [4, 'finishes', finishDay],
   [3, 'reopens', ({ device }) => device.reopen()],
-  [2, 'deletes a day', deleteDay],
+  [2, 'deletes a day', deleteAndRecordDay],
   [5, 'leaves the page', leavePage],
   [
     3,
@@ -232,13 +232,13 @@ async function writeSentence({ device, unsavedSentences }: Participant, { random
   return isWritten && sentence
 }
 
-async function removeText({ device }: Participant, { random, removedSentences }: Simulation) {
+async function removeAndRecordText({ device }: Participant, { random, removedSentences }: Simulation) {
   const sentences = await device.removeText(random.next(), random.nextBoolean(0.5))
   for (const sentence of sentences) removedSentences.add(sentence)
   return sentences
 }
 
-async function deleteDay({ device }: Participant, { random, removedSentences }: Simulation) {
+async function deleteAndRecordDay({ device }: Participant, { random, removedSentences }: Simulation) {
   const sentences = await device.deleteDay(random.pick(DAYS))
   for (const sentence of sentences) removedSentences.add(sentence)
   return sentences
@@ -346,17 +346,17 @@ async function compareTable(table: SyncedTable, first: Participant, other: Parti
 function describeRow(row: string): string {
   const { id, entry_date, content, updated_at, is_finished } = JSON.parse(row)
   if (!entry_date) return row.slice(0, 300)
-  return JSON.stringify({ id, entry_date, updated_at, is_finished, text: sentencesIn(content).join() })
+  return JSON.stringify({ id, entry_date, updated_at, is_finished, text: findSentenceIds(content).join() })
 }
 
 /** Throws if a sentence was lost, or if an entry counts as finished with a text that no user has finished. */
 async function checkSentences({ participants, seed, savedSentences, removedSentences, finishedTexts }: Simulation) {
   const entries = (await participants[0]?.device.sql('select * from entries where deleted_at is null')) ?? []
-  const sentences = sentencesIn(entries.map(({ content }) => content))
+  const sentences = findSentenceIds(entries.map(({ content }) => content))
   const lost = [...savedSentences].filter((text) => !removedSentences.has(text) && !sentences.includes(text))
   if (lost.length > 0) throw new Error(`Seed ${seed}: lost ${lost}`)
   for (const { content, is_finished } of entries) {
-    const text = sentencesIn(JSON.parse(String(content ?? '[]'))).join()
+    const text = findSentenceIds(JSON.parse(String(content ?? '[]'))).join()
     if (is_finished && !finishedTexts.has(text)) throw new Error(`Seed ${seed}: nobody has finished this text: ${text}`)
   }
   return {

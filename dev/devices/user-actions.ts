@@ -24,7 +24,7 @@ import type { Entry } from '#shared/entries.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { Autosave, type DayView } from '#window/journal/autosave.ts'
 import { testDek } from '../test-user.ts'
-import { sentencesIn } from './sentences.ts'
+import { findSentenceIds } from './sentence-ids.ts'
 
 /** The page of a day. `text` is what the editor shows. */
 interface Page {
@@ -67,12 +67,12 @@ onDatabaseChanged(() => {
 })
 
 /** Shows the current text in the editor. */
-function refreshEditor(shownPage: Page) {
+function showAutosavedText(shownPage: Page) {
   shownPage.text = structuredClone(shownPage.autosave.text)
 }
 
 /** Passes the editor's text to the autosave after a change. Returns false if the text can't be changed now. */
-function submitText({ autosave, view, text }: Page): boolean {
+function passTextToAutosave({ autosave, view, text }: Page): boolean {
   return autosave.updateText(text, view, autosave.state.editorKey)
 }
 
@@ -98,7 +98,7 @@ const listActiveIds = (table: string) =>
   getDatabase().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
 
 /** Starts without an open page. Call this after opening a journal. */
-export function resetPage(newUserId: string) {
+export function setUserAndForgetPage(newUserId: string) {
   userId = newUserId
   page = null
 }
@@ -126,31 +126,31 @@ export const userActions = {
         opened.text = structuredClone(text)
         return true
       },
-      removeImages: () => refreshEditor(opened),
+      removeImages: () => showAutosavedText(opened),
       showImageError: () => {},
     }
     autosave.receiveEntry(readEntry(day))
     opened.leave = autosave.addView(opened.view)
-    await runLater(() => refreshEditor(opened))
+    await runLater(() => showAutosavedText(opened))
     page = opened
   },
 
   /** Adds a sentence to a new or an existing paragraph. Returns false if the text can't be changed now. */
   addSentence(sentence: string, position: number, isNewBlock: boolean): boolean {
     if (!page) return false
-    refreshEditor(page)
+    showAutosavedText(page)
     const paragraphs = page.text.filter(({ type }) => type === 'paragraph')
     const existingParagraph = isNewBlock ? undefined : pickAtFraction(paragraphs, position)
     const paragraph = existingParagraph ?? insertParagraph(page, position)
     const content = paragraph.content as unknown[]
     content.push({ type: 'text', text: `${sentence}. `, styles: {} })
-    return submitText(page)
+    return passTextToAutosave(page)
   },
 
   /** Removes a sentence or a whole block from the open page. Returns the removed sentences. */
   removeText(position: number, isWholeBlock: boolean): string[] {
     if (!page) return []
-    refreshEditor(page)
+    showAutosavedText(page)
     const block = pickAtFraction(page.text, position)
     if (!block) return []
     const content = block.content as unknown[] | undefined
@@ -158,15 +158,15 @@ export const userActions = {
     const removed = removesBlock
       ? page.text.splice(page.text.indexOf(block), 1)
       : content.splice(Math.floor(position * content.length), 1)
-    return submitText(page) ? sentencesIn(removed) : []
+    return passTextToAutosave(page) ? findSentenceIds(removed) : []
   },
 
   async addImage(name: string): Promise<boolean> {
     if (!page) return false
-    refreshEditor(page)
+    showAutosavedText(page)
     const block: EntryBlock = { id: `photo-${name}`, type: 'image', props: { url: '' }, children: [] }
     page.text.push(block)
-    if (!submitText(page)) return false
+    if (!passTextToAutosave(page)) return false
     const file = new File([`photo ${name}`], name, { type: 'image/png' })
     const imageAdded = page.autosave.addImage(file, block.id ?? '', page.view)
     return imageAdded.then(
@@ -179,7 +179,7 @@ export const userActions = {
   async save(): Promise<string[]> {
     if (!page) return []
     await page.autosave.flush()
-    return sentencesIn(page.autosave.text)
+    return findSentenceIds(page.autosave.text)
   },
 
   /** Marks the open entry as finished. Returns the sentences of the finished text, or null if that wasn't possible. */
@@ -188,7 +188,7 @@ export const userActions = {
     const { autosave } = page
     await autosave.finish().catch(ignoreDeletedDay)
     if (!autosave.state.entry?.is_finished) return null
-    return sentencesIn(JSON.parse(autosave.state.entry?.content ?? '[]'))
+    return findSentenceIds(JSON.parse(autosave.state.entry?.content ?? '[]'))
   },
 
   async reopen() {
@@ -200,7 +200,7 @@ export const userActions = {
   deleteDay(day: string): string[] {
     const entry = readEntry(day)
     if (!entry || page?.autosave.day === day) return []
-    const removed = sentencesIn(entry.content)
+    const removed = findSentenceIds(entry.content)
     softDeleteEntry(entry.id)
     return removed
   },

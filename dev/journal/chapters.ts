@@ -44,7 +44,7 @@ export function createChapter(month: MonthKey, moments: LinkedMoment[], random: 
     summary: `A month of ${moments.length} moments, most of them about ${mainNames.join(', ')}.`,
     scenes,
   }
-  const { lastDay, writtenAt } = getMonthTimes(month)
+  const { lastDay, writtenAt } = getLastDayAndWritingTime(month)
   return {
     id: getSynthesisId(TEST_USER_ID, period),
     period_kind: 'month',
@@ -65,7 +65,7 @@ export function createChapter(month: MonthKey, moments: LinkedMoment[], random: 
 }
 
 /** Returns the last day of the month, and the time when its chapter was written: the next morning. */
-function getMonthTimes(key: MonthKey): { lastDay: string; writtenAt: string } {
+function getLastDayAndWritingTime(key: MonthKey): { lastDay: string; writtenAt: string } {
   const [year = 0, month = 0] = key.split('-').map(Number)
   // Date.UTC counts the months from 0, so `month` is the next month. Its day 0 is the last day of this month.
   return {

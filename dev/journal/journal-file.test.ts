@@ -6,7 +6,7 @@ import type { SynthesisRow } from '#db/records/chapters.ts'
 import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { parseStoredReflectionCitations } from '#shared/citations.ts'
-import { createJournalFile } from './journal-file.ts'
+import { createSampleJournalFile } from './journal-file.ts'
 
 test('creates a valid journal file with the current tables, and always the same from the same seed', () => {
   const size = {
@@ -22,7 +22,7 @@ test('creates a valid journal file with the current tables, and always the same 
   }
   const [first, second] = ['a', 'b'].map((name) => {
     const path = join(tmpdir(), `orvale-made-up-${process.pid}-${name}`)
-    createJournalFile(path, 'ab'.repeat(32), size)
+    createSampleJournalFile(path, 'ab'.repeat(32), size)
     const journal = openEncryptedDatabase(path, 'ab'.repeat(32))
     onTestFinished(() => {
       journal.close()

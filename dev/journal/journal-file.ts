@@ -48,16 +48,16 @@ type EntryKey = Pick<EntryRow, 'id' | 'entry_date'>
 type Pin = Pick<PinnedItemRow, 'item_type' | 'moment_id' | 'thread_id' | 'entry_date'>
 
 /** Creates an encrypted file with a sample journal. */
-export function createJournalFile(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
+export function createSampleJournalFile(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
   const connection = openEncryptedDatabase(path, databaseKeyHex)
   runMigrations(connection, MIGRATIONS)
   connection.pragma('synchronous = off')
-  connection.transaction(() => withoutTriggers(connection, () => writeRows(connection, size)))()
+  connection.transaction(() => withoutTriggers(connection, () => writeSampleJournal(connection, size)))()
   for (const statement of SPEED_INDEXES) connection.exec(statement)
   connection.close()
 }
 
-function writeRows(connection: Connection, size: JournalSize) {
+function writeSampleJournal(connection: Connection, size: JournalSize) {
   const insert = createRowInserter(connection)
   const { threads, days } = createDiary(size)
   for (const thread of threads) insert('threads', thread)

@@ -9,7 +9,7 @@ import { decryptAttachmentBytes, encryptAttachmentBytes } from '#services/attach
 import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { testDatabaseKeyHex, testDek } from '../test-user.ts'
 import { createImageFiles } from './images.ts'
-import { getTenYearJournalPath, openTenYearJournal } from './ten-year-journal.ts'
+import { ensureTenYearJournalFile, openTenYearJournal } from './ten-year-journal.ts'
 
 /** Starts the application with the ten-year journal in it, which `PASSWORD` unlocks. */
 export async function startWithTenYearJournal(orvale: Application): Promise<void> {
@@ -32,16 +32,16 @@ async function replaceJournal(home: string, password: string): Promise<void> {
 
   const path = join(userData, 'data/app.data')
   for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
-  copyFileSync(getTenYearJournalPath(), path)
+  copyFileSync(ensureTenYearJournalFile(), path)
   const connection = openEncryptedDatabase(path, testDatabaseKeyHex())
   connection.pragma('journal_mode = delete') // the key can't be changed in write-ahead logging mode
   connection.pragma(`rekey = '${deriveDatabaseKeyHex(dek)}'`)
   connection.close()
 
-  await replaceImages(join(userData, 'data/attachments'), dek)
+  await replaceWithSampleImages(join(userData, 'data/attachments'), dek)
 }
 
-async function replaceImages(folder: string, dek: Buffer): Promise<void> {
+async function replaceWithSampleImages(folder: string, dek: Buffer): Promise<void> {
   rmSync(folder, { recursive: true, force: true })
   const close = openTenYearJournal()
   try {

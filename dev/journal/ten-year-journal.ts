@@ -7,23 +7,23 @@ import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
 import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
 import { openJournalCopy } from '../test-journal-file.ts'
 import { testDatabaseKeyHex } from '../test-user.ts'
-import { createJournalFile } from './journal-file.ts'
+import { createSampleJournalFile } from './journal-file.ts'
 
 const FILE_PREFIX = 'orvale-ten-years-'
 
 /** Opens a copy of the ten-year journal in this process. Returns a function that closes and deletes the copy. */
-export const openTenYearJournal = () => openJournalCopy(getTenYearJournalPath())
+export const openTenYearJournal = () => openJournalCopy(ensureTenYearJournalFile())
 
 /**
  * Returns the path of the ten-year journal, which is encrypted with the test user's key. The file is kept in the
  * system's temporary folder. It is created again when the tables or the source files in this folder have changed.
  */
-export function getTenYearJournalPath(): string {
+export function ensureTenYearJournalFile(): string {
   const path = join(tmpdir(), `${FILE_PREFIX}${hashSources()}`)
   if (existsSync(path)) return path
   deleteOutdatedJournals()
   const temporaryPath = `${path}.${randomUUID()}`
-  createJournalFile(temporaryPath, testDatabaseKeyHex())
+  createSampleJournalFile(temporaryPath, testDatabaseKeyHex())
   renameSync(temporaryPath, path)
   return path
 }

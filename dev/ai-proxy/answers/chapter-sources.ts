@@ -47,7 +47,7 @@ export interface Theme {
   moments: ChapterMoment[]
 }
 
-export function readMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
+export function toChapterMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
   // Within a sentence, the names of people and pets keep their capital letter ("Biscuit ate my shoe"). The names of
   // topics don't ("Running").
   const properNames = threads.flatMap(({ name }) => (name && analyzeText(name).topics.size === 0 ? name : []))

@@ -10,9 +10,9 @@ import {
   type ChapterSources,
   findThemes,
   quoteMoment,
-  readMoments,
   type Theme,
   type Themes,
+  toChapterMoments,
 } from './chapter-sources.ts'
 
 /**
@@ -36,7 +36,7 @@ interface Scene {
 export function answerChapter(body: ChatBody) {
   const [, json = ''] = lastUserText(body).match(/<synthesis_sources>\s*([\s\S]*?)\s*<\/synthesis_sources>/) ?? []
   const sources: ChapterSources = JSON.parse(json)
-  const moments = readMoments(sources)
+  const moments = toChapterMoments(sources)
   const language = detectLanguage(moments.map((moment) => moment.text).join('\n'))
   const themes = findThemes(sources, moments)
   const scenes = planScenes(themes, requiredSceneCount(body), language)
@@ -149,7 +149,7 @@ function writeScenes(scenes: Scene[], language: Language) {
   const shownImages = new Set<string>()
   return scenes.map(({ title, theme, moments }) => {
     const timeline = hasTimeline ? null : createTimeline(moments, language)
-    const figures = timeline || hasFigures ? null : createFigures(theme, moments)
+    const figures = timeline || hasFigures ? null : createNumberFigures(theme, moments)
     const pullQuote = timeline || figures ? null : findPullQuote(moments)
     hasTimeline ||= timeline !== null
     hasFigures ||= figures !== null
@@ -190,7 +190,7 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
   const phrases = phrasesFor(language)
   const sentences = moments.map((moment, index) => {
     const { key, date, nameInSentence } = moment
-    const when = formatDateAfter(moments[index - 1]?.date, date, phrases, language)
+    const when = formatDateRelativeTo(moments[index - 1]?.date, date, phrases, language)
     const introduction = nameInSentence
       ? `${when}${phrases.comma}[${nameInSentence}](citation:${key})`
       : `[${when}](citation:${key})`
@@ -207,7 +207,7 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
 }
 
 /** Returns "The same day", "The next day" or a date, depending on the moment before. */
-function formatDateAfter(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
+function formatDateRelativeTo(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
   const daysBetween = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
   if (daysBetween === 0) return phrases.sameDay
   if (daysBetween === 1) return phrases.nextDay
@@ -253,7 +253,7 @@ const AMOUNT = new RegExp(
 const MAX_FIGURES = 3
 
 /** Returns the number of entries about the theme, and amounts from the text. Returns null if there are none. */
-function createFigures(theme: Theme | undefined, moments: ChapterMoment[]): { items: ChapterFigure[] } | null {
+function createNumberFigures(theme: Theme | undefined, moments: ChapterMoment[]): { items: ChapterFigure[] } | null {
   const items: ChapterFigure[] = []
   if (theme && theme.entryCount > 1) {
     const label = theme.name.slice(0, 160)
@@ -263,14 +263,14 @@ function createFigures(theme: Theme | undefined, moments: ChapterMoment[]): { it
     const evidence = sentences.find((sentence) => AMOUNT.test(sentence) && sentence.length <= 500)
     const [value] = evidence?.match(AMOUNT) ?? []
     if (evidence && value && name && items.length < MAX_FIGURES) {
-      items.push({ kind: 'reported', value, label: removeValue(name, value), sourceKey: key, evidence })
+      items.push({ kind: 'reported', value, label: removeValueFromLabel(name, value), sourceKey: key, evidence })
     }
   }
   return items.length > 0 ? { items } : null
 }
 
 /** Removes a value from its label, because the page shows the value next to the label. */
-function removeValue(label: string, value: string): string {
+function removeValueFromLabel(label: string, value: string): string {
   const withoutValue = label.replace(value, '').replace(/^[\s,]+|[\s,]+$|\s+(?=\s)/g, '')
   return withoutValue.slice(0, 160) || label
 }

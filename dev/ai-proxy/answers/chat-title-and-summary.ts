@@ -31,14 +31,14 @@ export function answerSummary(body: ChatBody): Completion {
     .replace(/^## (?:Existing summary|Turns to summarize)\s*/, '')
     .split(/^## New turns to fold in$/m)
   const lines = newMessages
-    ? [...firstPart.trim().split('\n'), ...summarizeMessages(newMessages)]
-    : summarizeMessages(firstPart)
+    ? [...firstPart.trim().split('\n'), ...shortenMessagesToLines(newMessages)]
+    : shortenMessagesToLines(firstPart)
   while (lines.length > 1 && lines.join('\n').length > MAX_SUMMARY_LENGTH) lines.shift()
   return { content: lines.join('\n').slice(-MAX_SUMMARY_LENGTH) || '–' }
 }
 
 /** Returns a line such as "- user: Where is Ana?" for each message of a transcript. */
-function summarizeMessages(transcript: string): string[] {
+function shortenMessagesToLines(transcript: string): string[] {
   const lines: string[] = []
   for (const message of transcript.split(/^### (?=user$|assistant$)/m)) {
     const [role = '', ...textLines] = message.trim().split('\n')

@@ -43,7 +43,7 @@ export function answerLinking({ input, questions }: DecisionsBody) {
 
 /** Rates how important a moment is, and decides which feelings the writer had. */
 export function answerMoment({ input, questions }: DecisionsBody) {
-  const text = writerText(parseTruncatedJson<Moment>(input))
+  const text = getMomentText(parseTruncatedJson<Moment>(input))
   const feelings: ReadonlySet<string> = findFeelings(text)
   return answerQuestions(questions, ({ name }) => {
     if (name === 'significance') return rateSignificance(text)
@@ -58,7 +58,7 @@ export function answerMoment({ input, questions }: DecisionsBody) {
  */
 export function answerRelations({ input, questions }: DecisionsBody) {
   const { moment = {}, threads = [] } = parseTruncatedJson<{ moment: Moment; threads: ThreadWithKey[] }>(input)
-  const text = writerText(moment)
+  const text = getMomentText(moment)
   const relations = new Map(threads.map((thread) => [thread.thread_key, rateRelation(sentencesAbout(thread, text))]))
   return answerQuestions(questions, ({ name }) => {
     // A question is called "T1_significance" or "T1_beginning", for example.
@@ -75,7 +75,7 @@ const rateRelation = (text: string) => ({
 })
 
 /** Returns the writer's own text of a moment. Uses the name and summary only if there is no such text. */
-const writerText = ({ name, summary, content, description }: Moment) =>
+const getMomentText = ({ name, summary, content, description }: Moment) =>
   content || description || [name, summary].filter(Boolean).join('. ')
 
 /** Rates the importance of a text: 1 for an ordinary day, and one more for each of the special signs. */

@@ -29,7 +29,7 @@ export function embedText(text: string): number[] {
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
   for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, 1)
   for (const { topic } of findTopics(words)) addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, 1.5)
-  for (const [concept, count] of countLabels(findConcepts(words))) {
+  for (const [concept, count] of sumLabelShares(findConcepts(words))) {
     addFeature(vector, `meaning ${concept}`, 1.5 * Math.sqrt(count))
   }
 
@@ -51,7 +51,7 @@ function addFeature(vector: Float64Array, key: string, weight: number): void {
  * Counts how often each label was found. A word with several labels is shared equally between them: with three labels,
  * each gets a third.
  */
-function countLabels(matches: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
+function sumLabelShares(matches: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
   const labelsByWord = new Map<number, string[]>()
   for (const { label, wordIndex } of matches) {
     labelsByWord.set(wordIndex, [...(labelsByWord.get(wordIndex) ?? []), label])

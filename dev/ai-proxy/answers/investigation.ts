@@ -51,7 +51,7 @@ interface MentionedCandidate {
 /** Searches the journal for each possible thread, then reads the best results, and then submits the new threads. */
 export function answerInvestigation(body: ChatBody): Completion {
   const question: Question = JSON.parse(firstUserText(body))
-  const candidates = findMentionedCandidates(question)
+  const candidates = findNewThreadCandidates(question)
   const results = toolResults(body.messages)
 
   if (hasTool(body, 'find_moments') && !results.has('find_moments')) {
@@ -67,7 +67,7 @@ export function answerInvestigation(body: ChatBody): Completion {
   return { content: '', toolCalls: [createThreadPlan(candidates, readEarlierMoments(results, question))] }
 }
 
-function findMentionedCandidates({ existing_threads, current_moments }: Question): MentionedCandidate[] {
+function findNewThreadCandidates({ existing_threads, current_moments }: Question): MentionedCandidate[] {
   const moments: Analyzed<CurrentMoment>[] = current_moments.map((moment) => ({
     ...moment,
     analyzedText: analyzeText([moment.name, moment.description || moment.summary].join('\n')),

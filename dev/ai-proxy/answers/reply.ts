@@ -46,7 +46,7 @@ export function answerReply(body: ChatBody): Completion {
   const language = detectLanguage(question)
   const { cannotTalk, foundInChosenSources } = phrasesFor(language)
   if (chosenSources) {
-    return { content: listSources(JSON.parse(chosenSources), question, language, foundInChosenSources) }
+    return { content: formatSourceList(JSON.parse(chosenSources), question, language, foundInChosenSources) }
   }
 
   const [today] = messageText(messages[0]).match(/\d{4}-\d\d-\d\d/) ?? [new Date().toISOString().slice(0, 10)]
@@ -64,16 +64,16 @@ function planFirstSearch(body: ChatBody, question: string, today: DayKey): ChatT
   if (day && hasTool(body, 'get_entry_by_date')) return createToolCall('get_entry_by_date', { date: day })
   const period = findPeriod(question, today)
   const isAboutJournal = period !== null || findSubjectWords(question).length > 0
-  return isAboutJournal && hasTool(body, 'find_moments') ? searchMoments(question, period) : null
+  return isAboutJournal && hasTool(body, 'find_moments') ? createMomentSearchCall(question, period) : null
 }
 
 /** Returns null if the results are enough for an answer. */
 function planNextSearch(body: ChatBody, results: ToolResults, question: string, today: DayKey): ChatToolCall | null {
-  const remainingPeriod = hasTool(body, 'find_moments') ? findRemainingPeriod(results, question) : null
-  return remainingPeriod && searchMoments(question, { ...findPeriod(question, today), ...remainingPeriod })
+  const remainingPeriod = hasTool(body, 'find_moments') ? findPeriodToSearchNext(results, question) : null
+  return remainingPeriod && createMomentSearchCall(question, { ...findPeriod(question, today), ...remainingPeriod })
 }
 
-function searchMoments(question: string, period: Partial<Period> | null): ChatToolCall {
+function createMomentSearchCall(question: string, period: Partial<Period> | null): ChatToolCall {
   const query = findSubjectWords(question).join(' ') || question
   return createToolCall('find_moments', { query: query.slice(0, 200), ...period })
 }
@@ -104,12 +104,12 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   if (matchedWords > 0 || (words.length === 0 && found.length > 0)) {
     // The answer isn't certain if a part of the journal still has to be searched. This happens when a reply has reached
     // its maximum number of searches.
-    const isCertain = matchedWords === words.length && !findRemainingPeriod(results, question)
+    const isCertain = matchedWords === words.length && !findPeriodToSearchNext(results, question)
     const opening = isCertain ? phrases.foundInJournal : phrases.closestMatches
-    return listSources(sortForQuestion(moments, question), question, language, opening)
+    return formatSourceList(sortForQuestion(moments, question), question, language, opening)
   }
   const related = findRelatedMoments(words, found)
-  if (related.length > 0) return listSources(related, question, language, phrases.closestMatches)
+  if (related.length > 0) return formatSourceList(related, question, language, phrases.closestMatches)
   // A search by season isn't supported: "What did I do last summer?"
   if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
   return `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
@@ -145,7 +145,7 @@ function findBestMatches(words: string[], moments: Source[]): { matchedWords: nu
  * Returns the period that still has to be searched to answer "When did I first …?" or "When did I last …?", or null if
  * there is none. A search returns only the best matches, so it may have missed an earlier or later moment.
  */
-function findRemainingPeriod(results: ToolResults, question: string): Partial<Period> | null {
+function findPeriodToSearchNext(results: ToolResults, question: string): Partial<Period> | null {
   const best = findBestMatches(findSubjectWords(question), foundMoments(results))
   const [furthest] = sortForQuestion(best.moments, question)
   if (best.matchedWords === 0 || !furthest?.date) return null
@@ -183,7 +183,7 @@ function sortForQuestion(moments: Source[], question: string): Source[] {
 }
 
 /** Returns a list of the first sources, each with a link and a summary. */
-function listSources(sources: Source[], question: string, language: Language, opening: string): string {
+function formatSourceList(sources: Source[], question: string, language: Language, opening: string): string {
   const items = sources.slice(0, MAX_SOURCES_SHOWN).map((source) => formatSource(source, question, language))
   return `${opening}\n\n${items.join('\n')}`
 }

@@ -67,14 +67,18 @@ function writeProfile(thread: ProfiledThread, newMoments: NewMoment[]): string {
   const momentLines = [...oldLines, ...newLines]
     .sort((a, b) => dateOfLine(a).localeCompare(dateOfLine(b)))
     .filter((line, index, lines) => line !== lines[index - 1])
-  const firstLine = writeFirstLine(thread, newMoments, dateOfLine(momentLines[0]))
+  const firstLine = chooseFirstProfileLine(thread, newMoments, dateOfLine(momentLines[0]))
   return [truncateToBytes(firstLine, MAX_FIRST_LINE_BYTES), ...momentLines.slice(-MAX_MOMENT_LINES)].join('\n')
 }
 
 const dateOfLine = (momentLine = '') => momentLine.slice(0, 10)
 
 /** Returns a sentence such as "Ana is your sister, in this journal since 2027-01-04." */
-function writeFirstLine({ name, type, current_summary }: ProfiledThread, newMoments: NewMoment[], since: string) {
+function chooseFirstProfileLine(
+  { name, type, current_summary }: ProfiledThread,
+  newMoments: NewMoment[],
+  since: string,
+) {
   const text = newMoments.map(({ content, summary }) => content || summary).join('\n')
   const [firstName] = name.split(' ')
   const relation = findPeople(text).find((person) => person.name.split(' ')[0] === firstName)?.relation

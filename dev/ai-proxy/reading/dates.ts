@@ -48,7 +48,9 @@ const DATES = [
 
 export function findDay(question: string, today: DayKey): DayKey | null {
   const [dayKey] = question.match(/\d{4}-\d\d-\d\d/) ?? []
-  return dayKey ?? findRelativeDay(question, today) ?? findDate(question, today) ?? findWeekday(question, today)
+  return (
+    dayKey ?? findRelativeDay(question, today) ?? findDate(question, today) ?? findDateOfPastWeekday(question, today)
+  )
 }
 
 const DAYS_AGO: [RegExp, number][] = [
@@ -86,7 +88,7 @@ const WEEKDAY = new RegExp(
   'i',
 )
 
-function findWeekday(question: string, today: DayKey): DayKey | null {
+function findDateOfPastWeekday(question: string, today: DayKey): DayKey | null {
   const [, weekday, frenchWeekday] = question.match(WEEKDAY) ?? []
   const index = weekdayIndexes.get((weekday ?? frenchWeekday ?? '').toLowerCase())
   if (index === undefined) return null

@@ -42,7 +42,7 @@ export function adaptNameToSentence(name: string, content: string): string {
   const [normalizedWord = ''] = normalizedWords(firstWord)
   const isProperName =
     isFirstName(normalizedWord) || ALWAYS_CAPITALIZED.test(firstWord) || isCapitalizedWithinSentence(firstWord, content)
-  const keepsCapital = isProperName || (detectLanguage(content) === 'de' && isGermanNoun(firstWord, content))
+  const keepsCapital = isProperName || (detectLanguage(content) === 'de' && looksLikeGermanNoun(firstWord, content))
   return keepsCapital ? name : uncapitalize(name)
 }
 
@@ -50,7 +50,7 @@ export function adaptNameToSentence(name: string, content: string): string {
  * Returns whether a capitalised German word is a noun. All German nouns are capitalised, so a word that the text also
  * contains in lower case isn't a noun. Common words such as "mit" aren't nouns, either.
  */
-function isGermanNoun(word: string, text: string): boolean {
+function looksLikeGermanNoun(word: string, text: string): boolean {
   const lowerCase = word.toLowerCase()
   return !labelRules.de.neverAtEnd.has(lowerCase) && !text.includes(` ${lowerCase} `)
 }

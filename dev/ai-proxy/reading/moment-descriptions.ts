@@ -60,13 +60,13 @@ function selectSummarySentences(sentences: string[], nameIndex: number): string 
   const isTitle = /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
   const [first = '', second = '', ...rest] = sentences.slice(isTitle ? nameIndex - 1 : nameIndex)
 
-  let summary = addSentence(first, second)
-  while (summary.length < MIN_SUMMARY_LENGTH && rest.length > 0) summary = addSentence(summary, rest.shift())
+  let summary = addSentenceIfItFits(first, second)
+  while (summary.length < MIN_SUMMARY_LENGTH && rest.length > 0) summary = addSentenceIfItFits(summary, rest.shift())
   const outcome = rest.findLast((sentence) => !needsPreviousSentence(sentence) && describesOutcome(sentence))
-  return addSentence(summary, outcome)
+  return addSentenceIfItFits(summary, outcome)
 }
 
-function addSentence(summary: string, sentence = ''): string {
+function addSentenceIfItFits(summary: string, sentence = ''): string {
   const isTooLong = summary.length + sentence.length >= MAX_SUMMARY_LENGTH
   return sentence && !isTooLong ? joinSentences([summary, sentence]) : summary
 }

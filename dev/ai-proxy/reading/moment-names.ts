@@ -30,7 +30,7 @@ export function findMomentName(sentences: string[]): MomentName {
   const language = detectLanguage(sentences.join(' '))
   const candidates = sentences.slice(0, MAX_SENTENCES).flatMap((sentence, sentenceIndex) => {
     if (isOnlyDateOrTime(sentence)) return []
-    return splitIntoClauses(removeDetails(sentence)).map((clause, clauseIndex) => {
+    return findFirstClauses(removeDetails(sentence)).map((clause, clauseIndex) => {
       const { label, score } = createLabel(clause, language)
       // Prefer a label from the beginning of the text.
       return { label, sentenceIndex, score: score - 2.5 * sentenceIndex - clauseIndex }
@@ -96,7 +96,7 @@ const CONJUNCTION = ' (?:but|while|because|when|where|who|which|so that|aber|mai
 const END_OF_CLAUSE = new RegExp([PUNCTUATION, '[，。！？；：]', CONJUNCTION, ...AND_BETWEEN_CLAUSES].join('|'), 'u')
 
 /** Returns the first two clauses of a sentence, or a single text if the sentence is a list. */
-function splitIntoClauses(sentence: string): string[] {
+function findFirstClauses(sentence: string): string[] {
   const items = sentence.split('; ')
   const hasColon = /[:：](?:\s|$)/.test(sentence)
   if (items.length > 1 && !hasColon) return [createListLabel(items)]
@@ -126,11 +126,11 @@ function createListLabel(items: string[]): string {
 
 /** Returns a label for a clause. The score says how well it tells what the moment is about. */
 function createLabel(clause: string, language: Language): { label: string; score: number } {
-  if (language === 'zh') return { label: createChineseLabel(clause), score: scoreContent(clause) }
+  if (language === 'zh') return { label: createChineseLabel(clause), score: scoreClauseImportance(clause) }
   const rules = labelRules[language]
   const eventLabel = findEventLabel(clause, rules)
   const label = eventLabel ?? shortenLabel(removeOpeners(clause, rules), rules)
-  return { label, score: (eventLabel ? 2 : 0) + scoreContent(clause) - scoreVagueness(label, rules) }
+  return { label, score: (eventLabel ? 2 : 0) + scoreClauseImportance(clause) - scoreVagueness(label, rules) }
 }
 
 const PERSON_PRONOUN = /^(?:he|she|they|er|sie|ils?|elles?)\b/i
@@ -143,7 +143,7 @@ function scoreVagueness(label: string, rules: LabelRules): number {
   return score
 }
 
-function scoreContent(clause: string): number {
+function scoreClauseImportance(clause: string): number {
   const tags = findEventTags(clause)
   let score = 0
   if (findPeople(clause).length > 0) score += 2

@@ -35,7 +35,7 @@ export function createMentionTest({ name, type }: Thread): (text: AnalyzedText) 
     if (isPerson) return nameParts.some((part) => mentionsPersonName(text, part))
     if (topics.length > 0) return false
     const hasAllWords = words.every((word) => text.stems.has(stemOf(word)))
-    return hasAllWords || (mayBeWorkplace && mentionsPlaceBriefly(text, words))
+    return hasAllWords || (mayBeWorkplace && mentionsPlaceByLastWord(text, words))
   }
 }
 
@@ -59,7 +59,7 @@ function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: strin
 }
 
 /** Returns whether a text mentions a place by its last word: "the library" for "Linden library". */
-const mentionsPlaceBriefly = ({ spacedWords }: AnalyzedText, nameWords: string[]) =>
+const mentionsPlaceByLastWord = ({ spacedWords }: AnalyzedText, nameWords: string[]) =>
   nameWords.length > 1 && spacedWords.includes(` the ${nameWords.at(-1)} `)
 
 /** The sentences of the last text. They are kept because the program checks each thread with the same text. */

@@ -61,7 +61,7 @@ const ENGLISH_NEVER_AT_END = `a an the and or but if of to in on at by for with 
  * Returns a pattern for the people or the place after a preposition. They end before the next verb or common word: "my
  * old colleagues", "setting boundaries", "Tom and Ana".
  */
-function createEnglishCompanions(): string {
+function createEnglishCompanionPattern(): string {
   const endWords = [
     ...ENGLISH_NEVER_AT_END.split(/\s+/),
     ...diaryVerbs.split(/\s+/),
@@ -91,7 +91,7 @@ const english: LabelRules = {
     events: `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
     prepositions: 'with|at|for|in|of|to|from|about|on',
     articles: 'the|my|a|an|our|his|her|their',
-    companions: createEnglishCompanions(),
+    companions: createEnglishCompanionPattern(),
   }),
   beforeVerb:
     /(?:\bto|\bwill|\bwould|\bcould|\bcan|\bdid|n['’]t|\bi|\bwe|\bthey|\byou|\bme|\bhim|\bher|\bthem|\blet['’]s) $/i,
