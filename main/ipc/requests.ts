@@ -27,7 +27,7 @@ type LockedResponse<Channel extends RequestChannel> =
  * Registers the handler of a channel. It is only called while the journal is unlocked. While it is locked, the window
  * gets an error, unless `whenLocked` says otherwise:
  *
- *     handleWhenUnlocked('db:threads:getById', getThreadById)                                  the error `NO_OPEN_JOURNAL`
+ *     handleWhenUnlocked('db:threads:getById', getThreadById)                                  error `NO_OPEN_JOURNAL`
  *     handleWhenUnlocked('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, pinItem)   this error
  *     handleWhenUnlocked('db:threads:getAll', { resultWhenLocked: [] }, getAllThreads)         an empty list
  *

@@ -26,8 +26,7 @@ export async function findMatchingEntries(request: SearchRequest): Promise<Searc
 
 /** Returns the days whose entries can be on this page or a later one, in the order of the results. */
 function getDaysToSearch(request: SearchRequest): DayKey[] {
-  const { sort, after } = request
-  const order = sort === 'oldest' ? 'asc' : 'desc'
+  const order = request.sort === 'oldest' ? 'asc' : 'desc'
   const scope = dateScopeSql('entry_date', request)
   const days = getDatabase()
     .prepare<object, DayKey>(
@@ -35,6 +34,10 @@ function getDaysToSearch(request: SearchRequest): DayKey[] {
     )
     .pluck()
     .all(request)
+  return removeDaysOfEarlierPages(days, request)
+}
+
+function removeDaysOfEarlierPages(days: DayKey[], { sort, after }: SearchRequest): DayKey[] {
   // If the results are sorted by relevance, matching names, moments and messages come before the entries. If the
   // previous page ended with one of these, no entry has been shown yet.
   const wereEntriesShown = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
@@ -69,7 +72,7 @@ function findEntriesOfDays(days: DayKey[], term: string, pattern: RegExp): Searc
     .all({ from: firstDay, to: lastDay })
   const hits: SearchHit[] = []
   for (const [id, date, content] of entries) {
-    const isFound = date.includes(term) || isInVisibleText(content ?? '', pattern)
+    const isFound = date.includes(term) || matchesVisibleText(content ?? '', pattern)
     if (isFound) hits.push({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 })
   }
   return hits
@@ -82,31 +85,36 @@ const escapeForJson = (term: string) => JSON.stringify(term).slice(1, -1)
 const VISIBLE_PROPERTY = /"(?:text|caption)":$/
 const MAX_PROPERTY_LENGTH = '"caption":'.length
 
-/**
- * Returns whether the pattern matches visible text, and not another part of the stored JSON. For each match, this looks
- * back for the name of the JSON property that contains it. This is much faster than parsing the JSON.
- */
-function isInVisibleText(content: string, pattern: RegExp): boolean {
+/** Returns whether the pattern matches visible text, and not another part of the stored JSON. */
+function matchesVisibleText(entryJson: string, pattern: RegExp): boolean {
   pattern.lastIndex = 0 // `matchAll` would copy the pattern for each entry
-  for (let match = pattern.exec(content); match; match = pattern.exec(content)) {
-    const valueStart = findStringStart(content, match.index)
-    const textBeforeValue = content.slice(Math.max(0, valueStart - MAX_PROPERTY_LENGTH), valueStart)
-    const isEscapeSequence = isEscaped(content, match.index) // such as the "n" of "\n"
-    if (VISIBLE_PROPERTY.test(textBeforeValue) && !isEscapeSequence) return true
+  for (let match = pattern.exec(entryJson); match; match = pattern.exec(entryJson)) {
+    if (isVisibleText(entryJson, match.index)) return true
   }
   return false
 }
 
+/**
+ * Returns whether this position is in visible text. Looks back for the name of the JSON property that contains it,
+ * because this is much faster than parsing the JSON.
+ */
+function isVisibleText(entryJson: string, index: number): boolean {
+  const valueStart = findStringStart(entryJson, index)
+  const textBeforeValue = entryJson.slice(Math.max(0, valueStart - MAX_PROPERTY_LENGTH), valueStart)
+  const isEscapeSequence = isEscaped(entryJson, index) // such as the "n" of "\n"
+  return VISIBLE_PROPERTY.test(textBeforeValue) && !isEscapeSequence
+}
+
 /** Returns the position of the quotation mark that begins the JSON string around this position. */
-function findStringStart(content: string, index: number): number {
-  let quote = content.lastIndexOf('"', index - 1)
-  while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
+function findStringStart(json: string, index: number): number {
+  let quote = json.lastIndexOf('"', index - 1)
+  while (isEscaped(json, quote)) quote = json.lastIndexOf('"', quote - 1)
   return quote
 }
 
 /** Returns whether the character is escaped. This is the case if an odd number of backslashes comes before it. */
-function isEscaped(content: string, index: number): boolean {
+function isEscaped(json: string, index: number): boolean {
   let backslashes = 0
-  while (content[index - 1 - backslashes] === '\\') backslashes++
+  while (json[index - 1 - backslashes] === '\\') backslashes++
   return backslashes % 2 === 1
 }

@@ -2,7 +2,7 @@ import type { MomentRow } from '#db/records/memory.ts'
 import { foldForSearch } from '#shared/highlight.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { getDatabase } from '../db/connection.ts'
-import { getMomentsInScope } from '../db-ops/moment-ranking.ts'
+import { getMomentsInScope, type MomentsInScope } from '../db-ops/moment-ranking.ts'
 import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
 import { compareHits, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
 
@@ -16,7 +16,7 @@ export function findMatchingMoments(request: SearchRequest): SearchHit[] {
   const matches = isByRelevance ? matchesByScore(request) : matchesByDate(request)
   const isInVisibleText = createVisibleTextCheck(term)
   const hits: SearchHit[] = []
-  for (const [rowId, score] of matches) {
+  for (const { rowId, score } of matches) {
     // Moments with the same score are sorted by date later, so all of them are needed.
     const hasSameScore = isByRelevance && score === hits.at(-1)?.relevanceScore
     if (hits.length >= count && !hasSameScore) break
@@ -28,23 +28,35 @@ export function findMatchingMoments(request: SearchRequest): SearchHit[] {
   return selectPageHits(hits, request)
 }
 
-type Match = [rowId: number, score: number]
+interface Match {
+  rowId: number
+  /** A lower score is a better match. It is 0 if the results are sorted by date. */
+  score: number
+}
 
 function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Generator<Match> {
   const lastShownScore = after?.relevanceRank === RANK.moment ? after.relevanceScore : Number.NEGATIVE_INFINITY
+  const isInDateRange = createDateRangeCheck({ fromDate, toDate })
   const matches = getDatabase()
-    .prepare<[string | null], Match>(`
+    .prepare<[string | null], [rowId: number, score: number]>(`
       select rowid, bm25(moments_fts, 8.0, 4.0, 1.0) as score from moments_fts where moments_fts match ? order by score`)
     .raw()
     .iterate(buildMomentFtsMatchQuery(term))
-  let positionByRowId: Int32Array | undefined // loaded only if there is a match
-  for (const match of matches) {
-    const [rowId, score] = match
-    positionByRowId ??= getMomentsInScope({ fromDate, toDate }).positionByRowId
-    const isInDateRange = (positionByRowId[rowId] ?? -1) >= 0
-    if (isInDateRange && score >= lastShownScore) yield match
+  for (const [rowId, score] of matches) {
+    if (isInDateRange(rowId) && score >= lastShownScore) yield { rowId, score }
   }
 }
+
+function createDateRangeCheck(range: Pick<SearchRequest, 'fromDate' | 'toDate'>): (rowId: number) => boolean {
+  let moments: MomentsInScope | undefined // loaded only if there is a match
+  return (rowId) => {
+    moments ??= getMomentsInScope(range)
+    return getPosition(moments, rowId) >= 0
+  }
+}
+
+/** Returns -1 if the moment isn't in the list. */
+const getPosition = ({ positionByRowId }: MomentsInScope, rowId: number) => positionByRowId[rowId] ?? -1
 
 function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest): Generator<Match> {
   const lastShownDay = after?.date.slice(0, 'YYYY-MM-DD'.length)
@@ -52,14 +64,19 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
     sort === 'oldest'
       ? getMomentsInScope({ fromDate: lastShownDay ?? fromDate, toDate }, 'chronological')
       : getMomentsInScope({ fromDate, toDate: lastShownDay ?? toDate }, 'recent')
-  const positions = getDatabase()
+  const matchingRowIds = getDatabase()
     .prepare<[string | null], number>('select rowid from moments_fts where moments_fts match ?')
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
-    .map((rowId) => moments.positionByRowId[rowId] ?? -1)
+  for (const rowId of sortByPosition(matchingRowIds, moments)) yield { rowId, score: 0 }
+}
+
+/** Returns the row ids in the order of `moments`, without those that aren't in it. */
+function* sortByPosition(rowIds: number[], moments: MomentsInScope): Generator<number> {
+  const positions = rowIds.map((rowId) => getPosition(moments, rowId))
   // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.
   for (const position of Int32Array.from(positions).sort()) {
-    if (position >= 0) yield [moments.rowIds[position] as number, 0]
+    if (position >= 0) yield moments.rowIds[position] as number
   }
 }
 
@@ -76,8 +93,8 @@ function readIdAndDate(rowId: number) {
  */
 function createVisibleTextCheck(term: string): (rowId: number) => boolean {
   const tokens = queryTokens(term)
-  const canMatchIds = tokens.some((token) => /^[0-9a-f]+$/.test(token))
-  if (!canMatchIds) return () => true
+  const canMatchIdsInLinks = tokens.some((token) => /^[0-9a-f]+$/.test(token))
+  if (!canMatchIdsInLinks) return () => true
   const wordStart = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldForSearch).join('|')})`, 'u')
   const readText = getDatabase()
     .prepare<[number], string>("select concat_ws(' ', name, summary, content) from moments where rowid = ?")

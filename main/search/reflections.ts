@@ -34,7 +34,7 @@ export function findReflectionsByTitle(request: SearchRequest): SearchHit[] {
  * reflections whose title matches, because `findReflectionsByTitle` returns them.
  */
 export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
-  const bestMessages = findBestMessages(request)
+  const bestMessages = findBestMessagePerReflection(request)
   for (const { id } of findReflectionsByTitle(request)) bestMessages.delete(id)
 
   const hits: SearchHit[] = []
@@ -60,14 +60,8 @@ interface MatchingMessage {
 const MAX_SINGLE_LOOKUPS = 2500
 
 /** Returns the best matching message of each reflection, by the id of the reflection. */
-function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> {
-  const scores = new Map(
-    getDatabase()
-      .prepare<object, [rowId: number, score: number]>(`
-        select rowid, bm25(chat_messages_fts, 1.0) from chat_messages_fts where chat_messages_fts match @match`)
-      .raw()
-      .all({ match: buildMatchQuery(request) }),
-  )
+function findBestMessagePerReflection(request: SearchRequest): Map<string, MatchingMessage> {
+  const scores = scoreMatchingMessages(request)
   const canLookUpEach = scores.size <= MAX_SINGLE_LOOKUPS
   // An index has this order, so the messages don't have to be sorted.
   const messages = getDatabase()
@@ -85,9 +79,20 @@ function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> 
     if (score === undefined) continue
     const bestScore = bestMessages.get(chatId)?.score ?? 0
     // If several messages match equally well, the newest one is used. It comes last.
-    if (score <= bestScore) bestMessages.set(chatId, { rowId, date, score })
+    const isBestSoFar = score <= bestScore
+    if (isBestSoFar) bestMessages.set(chatId, { rowId, date, score })
   }
   return bestMessages
+}
+
+/** Returns the score of each message that contains the search term, by the row id of the message. */
+function scoreMatchingMessages(request: SearchRequest): Map<number, number> {
+  const scores = getDatabase()
+    .prepare<object, [rowId: number, score: number]>(`
+      select rowid, bm25(chat_messages_fts, 1.0) from chat_messages_fts where chat_messages_fts match @match`)
+    .raw()
+    .all({ match: buildMatchQuery(request) })
+  return new Map(scores)
 }
 
 function filterExistingReflections(ids: string[]): Set<string> {

@@ -70,13 +70,13 @@ export function selectPageHits(hits: SearchHit[], { sort, after, count }: Search
   return notYetShown.sort((a, b) => compareHits(a, b, sort)).slice(0, count)
 }
 
-/**
- * Returns an SQL condition for the requested dates. The column can contain days or timestamps, because each timestamp
- * begins with its day.
- */
+/** Returns an SQL condition for the requested dates. The column can contain days or timestamps. */
 export function dateScopeSql(column: string, { fromDate, toDate }: SearchRequest): string {
   const conditions = []
   if (fromDate) conditions.push(`${column} >= @fromDate`)
-  if (toDate) conditions.push(`substr(${column}, 1, 10) <= @toDate`)
+  // A timestamp such as "2026-05-01T12:00" is greater than its day "2026-05-01". So the time is cut off. Otherwise, the
+  // timestamps of the last day would be missing.
+  const dayWithoutTime = `substr(${column}, 1, 10)`
+  if (toDate) conditions.push(`${dayWithoutTime} <= @toDate`)
   return conditions.join(' and ') || 'true'
 }

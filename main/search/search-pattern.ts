@@ -12,18 +12,25 @@ import { composeDottedLetters } from '../db-ops/moment-search.ts'
  */
 export function createSearchPattern(text: string): RegExp {
   const letters = [...composeDottedLetters(foldForSearch(text).normalize('NFC'))]
-  const combiningAccents = `[${getLetterVariants().get('')}]*` // which follow their letter
-  const pattern = letters.map((letter) => createLetterPattern(letter) + combiningAccents).join('')
+  const followingAccents = `[${getAccentedCharacters().combiningAccents}]*`
+  const pattern = letters.map((letter) => createLetterPattern(letter) + followingAccents).join('')
   return new RegExp(pattern, 'giu')
 }
 
 function createLetterPattern(letter: string): string {
-  // Some letters with a dot below, as in Hindi and Bengali, can be written as one or as two characters. NFC always
-  // splits them.
-  const splitLetter = letter.normalize('NFC')
-  if (splitLetter !== letter) return `(?:${letter}|${splitLetter})`
-  const variants = getLetterVariants().get(letter)
+  const letterAndDot = splitDottedLetter(letter)
+  if (letterAndDot) return `(?:${letter}|${letterAndDot})`
+  const variants = getAccentedCharacters().variantsByLetter.get(letter)
   return variants ? `[${letter}${variants}]` : escapeForPattern(letter)
+}
+
+/**
+ * Some letters with a dot below, as in Hindi and Bengali, can be written as one character, or as two: the letter and the
+ * dot. Returns the two characters, or null for all other letters. NFC joins other letters, but always splits these.
+ */
+function splitDottedLetter(letter: string): string | null {
+  const normalizedLetter = letter.normalize('NFC')
+  return normalizedLetter === letter ? null : normalizedLetter
 }
 
 const escapeForPattern = (character: string) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
@@ -44,23 +51,32 @@ const ACCENTED_RANGES = [
  */
 const COMBINING_IOTA = '\u0345'
 
-let letterVariants: Map<string, string> | undefined
+interface AccentedCharacters {
+  /** Maps each letter to its variants, such as "e" to "ê", "ë" and many more. */
+  variantsByLetter: Map<string, string>
+  /** Accents that are characters of their own, and follow their letter. */
+  combiningAccents: string
+}
 
-/**
- * Maps each letter to its variants, such as "e" to "ê", "ë" and many more. `foldForSearch` turns all of these into the
- * same letter. It removes combining accents, so these are the variants of the empty string.
- */
-function getLetterVariants(): Map<string, string> {
-  if (letterVariants) return letterVariants
-  letterVariants = new Map()
+let accentedCharacters: AccentedCharacters | undefined
+
+function getAccentedCharacters(): AccentedCharacters {
+  accentedCharacters ??= collectAccentedCharacters()
+  return accentedCharacters
+}
+
+function collectAccentedCharacters(): AccentedCharacters {
+  const variantsByLetter = new Map<string, string>()
+  let combiningAccents = ''
   for (const [first, last] of ACCENTED_RANGES) {
     for (let code = first; code <= last; code++) {
-      const letter = String.fromCharCode(code)
-      const plainLetter = foldForSearch(letter)
-      if (plainLetter === letter || letter === COMBINING_IOTA) continue
-      const otherVariants = letterVariants.get(plainLetter) ?? ''
-      letterVariants.set(plainLetter, otherVariants + letter)
+      const character = String.fromCharCode(code)
+      const plainLetter = foldForSearch(character)
+      if (plainLetter === character || character === COMBINING_IOTA) continue
+      const isCombiningAccent = plainLetter === ''
+      if (isCombiningAccent) combiningAccents += character
+      else variantsByLetter.set(plainLetter, (variantsByLetter.get(plainLetter) ?? '') + character)
     }
   }
-  return letterVariants
+  return { variantsByLetter, combiningAccents }
 }

@@ -15,7 +15,7 @@ import { listByDate } from './recent.ts'
 import { findReflectionsByMessage, findReflectionsByTitle } from './reflections.ts'
 import { RANK, type SearchHit, type SearchRequest, type SearchSort, selectPageHits } from './request.ts'
 import { readResult } from './results.ts'
-import { findMatchingThreads } from './threads.ts'
+import { findThreadsByName, findThreadsByType } from './threads.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 const MAX_PAGE_SIZE = 100
@@ -72,17 +72,14 @@ function resolvePageSize(requested: number): number {
 
 type FindHits = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
 
-/**
- * Sorted by rank. `findMatchingThreads` is listed twice, because a matching name has the best rank, and a matching type
- * the worst.
- */
+/** Sorted by rank, best matches first. */
 const SOURCES: { kind: SearchHit['kind']; rank: number; find: FindHits }[] = [
-  { kind: 'thread', rank: RANK.name, find: (request) => findMatchingThreads(request, RANK.name) },
+  { kind: 'thread', rank: RANK.name, find: findThreadsByName },
   { kind: 'reflection', rank: RANK.name, find: findReflectionsByTitle },
   { kind: 'moment', rank: RANK.moment, find: findMatchingMoments },
   { kind: 'reflection', rank: RANK.message, find: findReflectionsByMessage },
   { kind: 'entry', rank: RANK.entry, find: findMatchingEntries },
-  { kind: 'thread', rank: RANK.threadType, find: (request) => findMatchingThreads(request, RANK.threadType) },
+  { kind: 'thread', rank: RANK.threadType, find: findThreadsByType },
 ]
 
 async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Promise<SearchHit[]> {
@@ -103,11 +100,12 @@ async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Pro
  * Returns whether results with this rank could still be on the requested page. `hits` are the results that were found
  * so far.
  */
-function canBeOnPage(rank: number, hits: SearchHit[], request: SearchRequest): boolean {
+function canBeOnPage(relevanceRank: number, hits: SearchHit[], request: SearchRequest): boolean {
   const { sort, after, count } = request
   if (sort !== 'relevance') return true
-  const wereOnEarlierPages = after !== null && rank < after.relevanceRank
+  const wereOnEarlierPages = after !== null && relevanceRank < after.relevanceRank
   if (wereOnEarlierPages) return false
-  const betterHits = selectPageHits(hits, request).filter((hit) => hit.relevanceRank < rank)
-  return betterHits.length < count
+  const betterHits = selectPageHits(hits, request).filter((hit) => hit.relevanceRank < relevanceRank)
+  const isPageFull = betterHits.length >= count
+  return !isPageFull
 }

@@ -3,30 +3,37 @@ import { foldForSearch } from '#shared/highlight.ts'
 import { getDatabase } from '../db/connection.ts'
 import { dateScopeSql, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
-/**
- * With `RANK.name`, finds threads whose name contains the search term. With `RANK.threadType`, finds threads of which
- * only the type contains it.
- */
-export function findMatchingThreads(
-  request: SearchRequest,
-  rank: typeof RANK.name | typeof RANK.threadType,
-): SearchHit[] {
+export function findThreadsByName(request: SearchRequest): SearchHit[] {
   const term = foldForSearch(request.term)
-  const threads = getDatabase()
+  const hits: SearchHit[] = []
+  for (const { id, name, date } of readThreads(request)) {
+    const foldedName = foldName(name)
+    if (!foldedName.includes(term)) continue
+    const relevanceScore = foldedName === term ? EXACT_NAME_SCORE : 0
+    hits.push({ kind: 'thread', id, date, relevanceRank: RANK.name, relevanceScore })
+  }
+  return hits
+}
+
+/** Finds threads whose type contains the search term. Leaves out those that `findThreadsByName` returns. */
+export function findThreadsByType(request: SearchRequest): SearchHit[] {
+  const term = foldForSearch(request.term)
+  const hits: SearchHit[] = []
+  for (const { id, name, type, date } of readThreads(request)) {
+    const isFound = !foldName(name).includes(term) && foldForSearch(type ?? '').includes(term)
+    if (isFound) hits.push({ kind: 'thread', id, date, relevanceRank: RANK.threadType, relevanceScore: 0 })
+  }
+  return hits
+}
+
+const foldName = (name: string | null) => foldForSearch(name?.trim() ?? '')
+
+function readThreads(request: SearchRequest) {
+  return getDatabase()
     .prepare<object, Pick<ThreadRow, 'id' | 'name' | 'type'> & { date: string }>(`
       select id, name, type, updated_at as date from threads
       where deleted_at is null and ${dateScopeSql('updated_at', request)}`)
     .all(request)
-  const hits: SearchHit[] = []
-  for (const { id, name, type, date } of threads) {
-    const foldedName = foldForSearch(name?.trim() ?? '')
-    const hasName = foldedName.includes(term)
-    const isFound = rank === RANK.name ? hasName : !hasName && foldForSearch(type ?? '').includes(term)
-    if (!isFound) continue
-    const relevanceScore = foldedName === term ? EXACT_NAME_SCORE : 0
-    hits.push({ kind: 'thread', id, date, relevanceRank: rank, relevanceScore })
-  }
-  return hits
 }
 
 /**
