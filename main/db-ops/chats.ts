@@ -99,13 +99,13 @@ export const updateChatJournalMemory = (id: string, journal_memory_enabled: bool
   updateChat(id, { journal_memory_enabled }, 'chat journal memory update')
 
 function updateChat(id: string, change: ChatChange, operation: string): ChatRow {
-  if (!updateLiveChat(id, change, operation)) throw new Error('Chat not found')
+  if (!updateChatUnlessDeleted(id, change, operation)) throw new Error('Chat not found')
   return getChatRow(id)
 }
 
 /** Moves the reflection to the top of the list. */
 export function bumpChatUpdatedAt(id: string): void {
-  updateLiveChat(id, {}, 'chat timestamp update')
+  updateChatUnlessDeleted(id, {}, 'chat timestamp update')
 }
 
 /**
@@ -113,7 +113,7 @@ export function bumpChatUpdatedAt(id: string): void {
  * the meantime.
  */
 export function nameUnnamedChat(id: string, name: string): boolean {
-  return updateLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${SQL_WHITE_SPACE}) = ''`)
+  return updateChatUnlessDeleted(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${SQL_WHITE_SPACE}) = ''`)
 }
 
 type ChatSummary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
@@ -128,14 +128,19 @@ export function getChatSummary(id: string): ChatSummary | null {
 
 /** Stores the summary of a long reflection, and the id of the last message that it covers. */
 export function setChatSummary(id: string, summary: string, lastMessageId: string): void {
-  updateLiveChat(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
+  updateChatUnlessDeleted(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
 }
 
 /**
  * Changes a reflection and moves it to the top of the list. Returns false if it is deleted, or doesn't meet the SQL
  * `condition`.
  */
-function updateLiveChat(id: string, change: ChatChange | ChatSummary, operation: string, condition = ''): boolean {
+function updateChatUnlessDeleted(
+  id: string,
+  change: ChatChange | ChatSummary,
+  operation: string,
+  condition = '',
+): boolean {
   const assignments = Object.keys(change).map((column) => `${column} = @${column}, `)
   const { changes } = getDatabase()
     .prepare(`

@@ -50,7 +50,8 @@ export function mergeIndexSegments(): boolean {
     const changesBefore = Number(queryTotalChanges.get())
     getDatabase().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_PER_MERGE)
     const changes = Number(queryTotalChanges.get()) - changesBefore
-    if (changes > 1) return true // the statement itself counts as one change
+    const hasMergedSegments = changes > 1 // the statement itself counts as one change
+    if (hasMergedSegments) return true
   }
   return false
 }

@@ -21,6 +21,7 @@ import {
 } from '#shared/memory-vocabulary.ts'
 import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/moment-thread-annotations.ts'
 import { stripMomentThreadLinksFromMarkdown, undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './attachment-links.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
@@ -44,12 +45,12 @@ const IS_ENTRY_FOR_THIS_DEVICE = `
 const IS_ENTRY_ANALYSED = `exists (
   select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
 
-const DUE_ENRICHMENTS = `
+const FROM_DUE_ENRICHMENTS = `
   from moments join entries on entries.id = entry_id
   where moments.deleted_at is null and enrichment_status = 'not_enriched' and moments.content is not null
     and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_FOR_THIS_DEVICE}`
 
-const DUE_IMAGES = `
+const FROM_DUE_IMAGES = `
   from entry_attachments join entries on entries.id = entry_id
   where entry_attachments.deleted_at is null and analysis_status = 'not_analyzed' and attachment_type = 'image'
     and ${IS_ENTRY_FOR_THIS_DEVICE} and ${IS_ENTRY_ANALYSED}`
@@ -65,7 +66,7 @@ export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) =
 function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
   const dueJobs = getDatabase()
     .prepare<[], DerivedJob>(`
-      select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
+      select moments.id, enrichment_revision as revision ${FROM_DUE_ENRICHMENTS} order by moments.date, moments.id`)
     .iterate()
   for (const job of dueJobs) if (mayRun(job)) return job
   return null
@@ -81,7 +82,7 @@ const MAX_CHECKED_IMAGES = 100
 function findImageJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
   const dueJobs = getDatabase()
     .prepare<[], DerivedJob & { entryId: string }>(`
-      select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${DUE_IMAGES}
+      select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${FROM_DUE_IMAGES}
       order by entry_date, entry_attachments.id`)
     .all()
     .filter(mayRun)
@@ -124,12 +125,13 @@ const OLDER_RESULTS = {
  */
 export async function markOlderResultsAsDone(kind: DerivedJobKind): Promise<void> {
   const { table, setDone, isOlderResult } = OLDER_RESULTS[kind]
-  const markAsDone = getDatabase().prepare<[string]>(`
-    update ${table} set ${setDone}, updated_at = ?, sync_status = 'dirty' where id in (
-      select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
-      where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlderResult}
-      limit ${ROWS_PER_BATCH})`)
-  while (markAsDone.run(nextWriteTime()).changes > 0) {
+  const selectNextOlderResults = `
+    select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
+    where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlderResult}
+    limit ${ROWS_PER_BATCH}`
+  const markNextAsDone = getDatabase().prepare<[string]>(`
+    update ${table} set ${setDone}, updated_at = ?, sync_status = 'dirty' where id in (${selectNextOlderResults})`)
+  while (markNextAsDone.run(nextWriteTime()).changes > 0) {
     notifyLocalWrite('older analysis results')
     await nextTurn()
   }
@@ -157,17 +159,19 @@ export function getEnrichmentSource(id: string): EnrichmentSource | null {
   const moment = getDatabase()
     .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
       select moments.id, entry_id, name, summary, moments.content, enrichment_revision, enrichment_scope
-      ${DUE_ENRICHMENTS} and moments.id = ?`)
+      ${FROM_DUE_ENRICHMENTS} and moments.id = ?`)
     .get(id)
-  if (!moment) return null
-  const threads = getDatabase()
+  return moment ? { ...moment, threads: getThreadsWithRelationIds(id) } : null
+}
+
+function getThreadsWithRelationIds(momentId: string): EnrichmentSource['threads'] {
+  return getDatabase()
     .prepare<[string], EnrichmentSource['threads'][number]>(`
       select threads.id, name, type, summary, json_group_array(relation_id) as relation_snapshot from threads
       join (select id as relation_id, thread_id from relations where moment_id = ? and deleted_at is null order by id)
         on thread_id = threads.id
       where deleted_at is null group by threads.id order by threads.id`)
-    .all(id)
-  return { ...moment, threads }
+    .all(momentId)
 }
 
 /**
@@ -179,21 +183,26 @@ export function getImageSource(id: string): ImageSource | null {
     .prepare<[string], Omit<ImageSource, 'moments' | 'threads'>>(`
       select entry_attachments.id, entry_id, analysis_revision, metadata, (
         select id from entry_analysis where entry_id = entries.id and deleted_at is null) as analysis_id
-      ${DUE_IMAGES} and entry_attachments.id = ?`)
+      ${FROM_DUE_IMAGES} and entry_attachments.id = ?`)
     .get(id)
   if (!image || isWaitingForProfile(image.entry_id)) return null
-  const threads = getDatabase()
+  const threads = getThreadsOfEntry(image.entry_id)
+  const moments = getMomentsWithLinksRemoved(image.entry_id)
+  return { ...image, moments, threads }
+}
+
+function getThreadsOfEntry(entryId: string): ShownThread[] {
+  return getDatabase()
     .prepare<[string], ShownThread>(`
       select id, name, type, summary from threads where deleted_at is null and id in (
         select thread_id from relations where deleted_at is null
           and moment_id in (select id from moments where entry_id = ? and deleted_at is null))
       order by id`)
-    .all(image.entry_id)
-  return { ...image, moments: getMomentsWithoutLinks(image.entry_id), threads }
+    .all(entryId)
 }
 
 /** Returns the moments of an entry. Links to threads are removed from their texts. */
-function getMomentsWithoutLinks(entryId: string): ShownMoment[] {
+function getMomentsWithLinksRemoved(entryId: string): ShownMoment[] {
   const moments = getDatabase()
     .prepare<[string], ShownMoment>(`
       select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
@@ -260,7 +269,8 @@ export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment
 
 function addThreadLinks(text: string, { threads }: EnrichmentSource, annotations: EnrichmentAnchor[]): string {
   const threadIdByKey = new Map(threads.map(({ id }, index) => [getThreadKey(index), id]))
-  const links = constrainEnrichmentAnchors(text, threads, annotations).flatMap(({ thread_key, anchor_text }) => {
+  const validAnchors = constrainEnrichmentAnchors(text, threads, annotations)
+  const links = validAnchors.flatMap(({ thread_key, anchor_text }) => {
     const threadId = threadIdByKey.get(thread_key)
     return threadId ? [{ threadId, anchorText: anchor_text }] : []
   })
@@ -309,18 +319,23 @@ export interface ImageMatch {
  */
 export function applyImageAnalysis(source: ImageSource, match: ImageMatch): boolean {
   const now = nextWriteTime()
-  const staleMonths = getDatabase().transaction(() => {
+  const stored = getDatabase().transaction(() => {
     if (!isSameSource(source, getImageSource(source.id))) return null
     validateImageMatch(source, match)
     replaceImageLinks(source.id, match, now)
     updateRow('entry_attachments', source.id, { analysis_status: 'analyzed' }, now)
-    // If matching this image failed before, the month's chapter was written without it. Now the chapter is outdated.
     const hasFailedBefore = forgetFailedImage(source.id)
-    const entryDate = hasFailedBefore ? getEntryDateById(source.entry_id) : null
-    return markSynthesesStaleForEntryDatesInTransaction(entryDate ? [entryDate] : [], now)
+    return { staleMonths: hasFailedBefore ? markChapterWithoutImageStale(source.entry_id, now) : [] }
   })()
-  if (staleMonths) notifyLocalWrite('image matching', staleMonths)
-  return staleMonths !== null
+  if (!stored) return false
+  notifyLocalWrite('image matching', stored.staleMonths)
+  return true
+}
+
+/** Chapters don't wait for images whose matching failed. So the chapter of this entry was written without the image. */
+function markChapterWithoutImageStale(entryId: string, now: string): SynthesisPeriod[] {
+  const entryDate = getEntryDateById(entryId)
+  return entryDate ? markSynthesesStaleForEntryDatesInTransaction([entryDate], now) : []
 }
 
 /** Throws if a model has chosen a moment or a thread that it wasn't shown. */

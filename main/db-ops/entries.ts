@@ -145,16 +145,29 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
 
   const id = storedEntry?.id ?? randomUUID()
   const imageIds = validateEntryAttachmentReferences(id, text, previousText)
+  writeDraft({ id, entry_date, text, imageIds, isNewDay: !storedEntry })
+  notifyLocalWrite('entry upsert')
+  return getEntryById(id)
+}
+
+interface WrittenDraft {
+  id: string
+  entry_date: DayKey
+  text: string | null
+  imageIds: Set<string>
+  /** False if the day has a row, even if it is deleted. */
+  isNewDay: boolean
+}
+
+function writeDraft({ id, entry_date, text, imageIds, isNewDay }: WrittenDraft): void {
   const now = nextWriteTime()
   const columns = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
   getDatabase().transaction(() => {
-    if (storedEntry) updateRow('entries', id, columns, now)
-    else insertRow('entries', { id, entry_date, ...columns }, now)
+    if (isNewDay) insertRow('entries', { id, entry_date, ...columns }, now)
+    else updateRow('entries', id, columns, now)
     reconcileEntryAttachmentsInTransaction(id, imageIds, now)
   })()
-  if (!storedEntry) log.debug('Entry created', { entryId: id, date: entry_date })
-  notifyLocalWrite('entry upsert')
-  return getEntryById(id)
+  if (isNewDay) log.debug('Entry created', { entryId: id, date: entry_date })
 }
 
 /**
@@ -219,9 +232,10 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
     getEntryDateOrThrow(id)
     if (updatedAt !== undefined && !isUnchangedSince('entries', id, updatedAt)) throw new Error(ENTRY_CHANGED)
     const now = nextWriteTime()
-    const staleMonths = deleteAnalysesOfDrafts([id], now)
+    clearReservations([id])
+    const affectedMonths = deleteEarlierAnalyses([id], now)
     updateRow('entries', id, { is_finished: true }, now)
-    return staleMonths
+    return affectedMonths
   })()
   log.debug('Entry finished flag updated', { entryId: id })
   notifyLocalWrite('entry finish', staleMonths)
@@ -234,7 +248,8 @@ export function markEntriesFinished(ids: string[]): Required<FinishEntriesResult
   const requestedIds = [...new Set(ids)]
   const { finishedIds, staleMonths } = getDatabase().transaction(() => {
     const now = nextWriteTime()
-    const staleMonths = deleteAnalysesOfDrafts(requestedIds, now)
+    clearReservations(requestedIds)
+    const staleMonths = deleteEarlierAnalyses(requestedIds, now)
     return { finishedIds: finishDrafts(requestedIds, now), staleMonths }
   })()
   const finishedEntryIds = requestedIds.filter((id) => finishedIds.has(id))
@@ -259,8 +274,7 @@ function finishDrafts(ids: string[], now: string): Set<string> {
  * Deletes the analyses and moments of drafts. A draft only has them if sync has brought them from another device, where
  * the day was finished with another text. Returns the months whose chapters are then outdated.
  */
-function deleteAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
-  clearReservations(ids)
+function deleteEarlierAnalyses(ids: string[], now: string): SynthesisPeriod[] {
   const analysedDrafts = getDatabase()
     .prepare<[string], AnalysisEntry>(`
       select id as entryId, entry_date as entryDate from entries

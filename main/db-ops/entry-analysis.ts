@@ -35,8 +35,9 @@ export const HAS_READABLE_TEXT = `content is not null
  * interrupted, but not those whose analysis failed: they wait until the user starts them again.
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
-  const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
-  return selectEntries(`is_finished and ${isWaiting}`, { withText: true })
+  const isNotAnalysedYet = "coalesce(status, 'idle') in ('idle', 'running')"
+  const isForThisDevice = `entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
+  return selectEntries(`is_finished and ${isNotAnalysedYet} and ${isForThisDevice}`, { withText: true })
 }
 
 /** Returns the entries that were analysed by an older version. The user can have them analysed again. */
@@ -58,15 +59,15 @@ function selectEntries(
   condition: string,
   { onlyIds, withText = false }: { onlyIds?: string[]; withText?: boolean },
 ): AnalysisEntry[] {
+  const hasChosenId = onlyIds ? 'and entries.id in (select value from json_each(@among))' : ''
+  const onlyWithReadableText = withText ? `join entries on entries.id = entryId where ${HAS_READABLE_TEXT}` : ''
   return getDatabase()
     .prepare<{ among: string }, AnalysisEntry>(`
       with chosen as materialized (
         select entries.id as entryId, entry_date as entryDate from entries
         left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-        where entries.deleted_at is null and (${condition})
-          ${onlyIds ? 'and entries.id in (select value from json_each(@among))' : ''})
-      select chosen.* from chosen ${withText ? `join entries on entries.id = entryId where ${HAS_READABLE_TEXT}` : ''}
-      order by entryDate`)
+        where entries.deleted_at is null and (${condition}) ${hasChosenId})
+      select chosen.* from chosen ${onlyWithReadableText} order by entryDate`)
     .all({ among: JSON.stringify(onlyIds ?? []) })
 }
 
@@ -87,7 +88,7 @@ const NO_ENTRY_INFO: EntrySchedulingInfo = {
 }
 
 export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
-  return getEntrySchedulingInfos([day])(day)
+  return readSchedulingInfos([day]).get(day) ?? NO_ENTRY_INFO
 }
 
 /**
@@ -95,6 +96,12 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
  * once for all of them.
  */
 export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
+  const infoByDay = readSchedulingInfos(days)
+  return (day) => infoByDay.get(day) ?? NO_ENTRY_INFO
+}
+
+/** Returns the scheduling info of each of these days that has a readable text. */
+function readSchedulingInfos(days: DayKey[]): Map<DayKey, EntrySchedulingInfo> {
   const entries = getDatabase()
     .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
       select entries.id, entry_date as day, is_finished as isFinished, status from entries
@@ -111,7 +118,7 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
     const pendingCountBefore = queuePositions.get(id) ?? 0
     infoByDay.set(day, { entryId: id, isFinished: isFinished === 1, analysisStatus: status, pendingCountBefore })
   }
-  return (day) => infoByDay.get(day) ?? NO_ENTRY_INFO
+  return infoByDay
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {
@@ -216,36 +223,43 @@ export async function resetAllAnalysesToDrafts(): Promise<AnalysisResetResult> {
 const ENTRIES_PER_BATCH = 5
 
 /**
- * Deletes the analyses of all entries that `select` returns, a few in each transaction. Entries that no longer match
- * when their turn comes are skipped. Throws if the journal is locked in the meantime; the remaining entries then keep
- * their analyses.
+ * Deletes the analyses of all entries that `findEntries` returns, a few in each transaction. Entries that no longer
+ * match when their turn comes are skipped. Throws if the journal is locked in the meantime; the remaining entries then
+ * keep their analyses.
  */
 async function resetAnalysisRows(
-  select: (onlyIds?: string[]) => AnalysisEntry[],
+  findEntries: (onlyIds?: string[]) => AnalysisEntry[],
   { toDrafts = false } = {},
 ): Promise<AnalysisResetResult> {
   const userId = getActiveUserId()
-  const remainingIds = select().map(({ entryId }) => entryId)
+  const remainingIds = findEntries().map(({ entryId }) => entryId)
   const resetIds: string[] = []
-  const staleMonths: SynthesisPeriod[] = []
-  const totals = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
+  const deletedResults: DeletedAnalysisResults[] = []
   try {
     while (remainingIds.length > 0) {
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
-      const batch = select(remainingIds.splice(0, ENTRIES_PER_BATCH))
-      const deleted = resetAnalysesOfBatch(batch, toDrafts)
+      const nextIds = remainingIds.splice(0, ENTRIES_PER_BATCH)
+      const batch = findEntries(nextIds)
+      deletedResults.push(resetAnalysesOfBatch(batch, toDrafts))
       resetIds.push(...batch.map(({ entryId }) => entryId))
-      staleMonths.push(...deleted.staleMonths)
-      totals.analysisDeleted += deleted.analysisDeleted
-      totals.relationsDeleted += deleted.relationsDeleted
-      totals.momentsDeleted += deleted.momentsDeleted
-      totals.threadsDeleted += deleted.threadsDeleted
       await nextTurn()
     }
   } finally {
+    const staleMonths = deletedResults.flatMap((deleted) => deleted.staleMonths)
     if (resetIds.length > 0) notifyLocalWrite('analysis reset', staleMonths)
   }
-  return { entryIds: resetIds, ...totals }
+  return { entryIds: resetIds, ...sumDeletedRows(deletedResults) }
+}
+
+function sumDeletedRows(deletedResults: DeletedAnalysisResults[]): Omit<DeletedAnalysisResults, 'staleMonths'> {
+  const totals = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
+  for (const deleted of deletedResults) {
+    totals.analysisDeleted += deleted.analysisDeleted
+    totals.relationsDeleted += deleted.relationsDeleted
+    totals.momentsDeleted += deleted.momentsDeleted
+    totals.threadsDeleted += deleted.threadsDeleted
+  }
+  return totals
 }
 
 function resetAnalysesOfBatch(entries: AnalysisEntry[], toDrafts: boolean): DeletedAnalysisResults {

@@ -19,7 +19,8 @@ export function getActiveImageAttachmentsForMoment(momentId: string): Attachment
       where link.moment_id = ? and link.deleted_at is null and image.attachment_type = 'image'
       order by image.id`)
     .all(momentId)
-  const idsInTextOrder = getEntryAttachmentReferences(rows[0]?.content).map(({ id }) => id)
+  const entryContent = rows[0]?.content // all rows contain the same text, because a moment belongs to one entry
+  const idsInTextOrder = getEntryAttachmentReferences(entryContent).map(({ id }) => id)
   const positionInText = (id: string) =>
     idsInTextOrder.includes(id) ? idsInTextOrder.indexOf(id) : idsInTextOrder.length
   rows.sort((a, b) => positionInText(a.id) - positionInText(b.id))

@@ -26,6 +26,9 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
     .run(now, id)
 }
 
+/** SQL for the new `enrichment_scope` of a moment that has to be enriched again. */
+const NEXT_ENRICHMENT_SCOPE = "case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end"
+
 /**
  * Marks moments to be enriched again, which means that a model adds links to threads, scores and quotes. Call this
  * after their relations to threads have changed. Moments that were enriched before only get new links to threads and
@@ -36,7 +39,7 @@ export function invalidateMomentRelations(momentIds: string[], now: string): voi
   getDatabase()
     .prepare(`
       update moments set
-        enrichment_scope = case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end,
+        enrichment_scope = ${NEXT_ENRICHMENT_SCOPE},
         enrichment_status = 'not_enriched', enrichment_revision = enrichment_revision + 1,
         updated_at = ?, sync_status = 'dirty'
       where id in (select value from json_each(?)) and deleted_at is null`)

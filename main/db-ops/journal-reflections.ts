@@ -37,15 +37,29 @@ interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'mes
  * first reply.
  */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
-  const excerptMessages = new Map<string, Activity>()
-  for (const activity of readActivities(fromDate, toDate)) {
+  const activityGroups = groupByDayAndReflection(readActivities(fromDate, toDate))
+  return activityGroups.map(chooseExcerptMessage).sort(compareActivities).map(toItem)
+}
+
+/** The messages of one reflection on one day. There is at least one. */
+type ActivityGroup = [Activity, ...Activity[]]
+
+function groupByDayAndReflection(activities: Activity[]): ActivityGroup[] {
+  const groups = new Map<string, ActivityGroup>()
+  for (const activity of activities) {
     const dayAndReflection = `${activity.date} ${activity.chat_id}`
-    const current = excerptMessages.get(dayAndReflection)
-    if (!current || excerptPriority(activity) > excerptPriority(current)) {
-      excerptMessages.set(dayAndReflection, activity)
-    }
+    const group = groups.get(dayAndReflection)
+    if (group) group.push(activity)
+    else groups.set(dayAndReflection, [activity])
   }
-  return [...excerptMessages.values()].sort(compareActivities).map(toItem)
+  return [...groups.values()]
+}
+
+function chooseExcerptMessage(messages: ActivityGroup): Activity {
+  const question = messages.find(({ role, message_kind }) => role === 'user' && message_kind !== 'trigger')
+  const entryExcerpt = messages.find(({ message_kind }) => message_kind === 'trigger')
+  const [firstReply] = messages
+  return question ?? entryExcerpt ?? firstReply
 }
 
 function readActivities(fromDate: DayKey, toDate: DayKey): Activity[] {
@@ -66,13 +80,6 @@ function readActivities(fromDate: DayKey, toDate: DayKey): Activity[] {
 function startOfDay(day: DayKey, daysToAdd = 0): string {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   return new Date(year, month - 1, date + daysToAdd).toISOString()
-}
-
-/** The message with the highest priority is shown as the excerpt of a day. */
-function excerptPriority({ role, message_kind }: Activity): number {
-  if (role === 'assistant') return 1
-  if (message_kind === 'trigger') return 2
-  return 3
 }
 
 function compareActivities(a: Activity, b: Activity): number {

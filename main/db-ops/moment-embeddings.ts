@@ -39,7 +39,7 @@ export function createStaleMomentEmbedding(momentId: string, now: string): void 
  */
 export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promise<number> {
   const resetCount = await resetEmbeddingsOfOtherModels(signal)
-  const addedCount = await addMissingEmbeddings(signal)
+  const addedCount = await addMissingEmbeddingRows(signal)
   return resetCount + addedCount
 }
 
@@ -55,14 +55,14 @@ async function pauseBetweenBatches(signal: AbortSignal): Promise<void> {
 async function resetEmbeddingsOfOtherModels(signal: AbortSignal): Promise<number> {
   let resetCount = 0
   while (true) {
-    const batchCount = resetNextEmbeddings()
+    const batchCount = resetOutdatedEmbeddingBatch()
     if (batchCount === 0) return resetCount
     resetCount += batchCount
     await pauseBetweenBatches(signal)
   }
 }
 
-function resetNextEmbeddings(): number {
+function resetOutdatedEmbeddingBatch(): number {
   return getDatabase()
     .prepare(`
       update moment_embeddings set
@@ -73,7 +73,7 @@ function resetNextEmbeddings(): number {
     .run({ ...CURRENT_EMBEDDING, now: nextWriteTime() }).changes
 }
 
-async function addMissingEmbeddings(signal: AbortSignal): Promise<number> {
+async function addMissingEmbeddingRows(signal: AbortSignal): Promise<number> {
   let addedCount = 0
   let previous = { date: '', id: '' }
   while (true) {
@@ -81,14 +81,14 @@ async function addMissingEmbeddings(signal: AbortSignal): Promise<number> {
     const lastMoment = moments.at(-1)
     if (!lastMoment) return addedCount
     const momentsWithoutRow = moments.filter(({ hasRow }) => !hasRow)
-    if (momentsWithoutRow.length > 0) addStaleEmbeddings(momentsWithoutRow)
+    if (momentsWithoutRow.length > 0) addStaleEmbeddingRows(momentsWithoutRow)
     addedCount += momentsWithoutRow.length
     previous = lastMoment
     await pauseBetweenBatches(signal)
   }
 }
 
-function addStaleEmbeddings(moments: { id: string }[]): void {
+function addStaleEmbeddingRows(moments: { id: string }[]): void {
   const now = nextWriteTime()
   getDatabase().transaction(() => {
     for (const { id } of moments) createStaleMomentEmbedding(id, now)

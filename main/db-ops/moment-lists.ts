@@ -47,24 +47,34 @@ export function getMomentsByThreadIdPage(threadId: string, options: ThreadMoment
   const isChronological = options.order === 'chronological'
   const direction = isChronological ? 'asc' : 'desc'
   const cursor = isChronological ? null : parseDateIdCursor(options.cursor)
-  const { fromDate, toDate } = options
-  const scope = { fromDate, toDate, threadId, ...cursor }
-  // Each relation counts by itself: a moment that two relations link to the thread is listed and counted twice.
-  const fromLinkedMoments = `
-    from relations join moments on moments.id = moment_id
-    where thread_id = @threadId and relations.deleted_at is null and ${buildScopeSql({ fromDate, toDate })}`
+  const dateRange = { fromDate: options.fromDate, toDate: options.toDate }
   const rows = getDatabase()
     .prepare<object, ThreadMoment>(`
       select moments.id, moments.entry_id, name, summary, content, date, moments.updated_at as created_at
-      ${fromLinkedMoments} ${cursor ? `and ${IS_AFTER_CURSOR}` : ''}
+      ${buildLinkedMomentsSql(dateRange)} ${cursor ? `and ${IS_AFTER_CURSOR}` : ''}
       order by date ${direction}, moments.id ${direction} limit @rows`)
-    .all({ ...scope, rows: limit + 1 })
-  const totalCount = getDatabase()
-    .prepare<object, number>(`select count(*) ${fromLinkedMoments}`)
-    .pluck()
-    .get(scope) as number
+    .all({ threadId, ...dateRange, ...cursor, rows: limit + 1 })
   const { items: moments, nextCursor } = sliceAndBuildCursor(rows, limit)
-  return { moments, nextCursor, totalCount }
+  return { moments, nextCursor, totalCount: countLinkedMoments(threadId, dateRange) }
+}
+
+type DateRange = Pick<MomentSearchScope, 'fromDate' | 'toDate'>
+
+/**
+ * Returns SQL for the moments of a thread. Each relation counts by itself: a moment that two relations link to the
+ * thread is included twice.
+ */
+function buildLinkedMomentsSql(dateRange: DateRange): string {
+  return `
+    from relations join moments on moments.id = moment_id
+    where thread_id = @threadId and relations.deleted_at is null and ${buildScopeSql(dateRange)}`
+}
+
+function countLinkedMoments(threadId: string, dateRange: DateRange): number {
+  return getDatabase()
+    .prepare<object, number>(`select count(*) ${buildLinkedMomentsSql(dateRange)}`)
+    .pluck()
+    .get({ threadId, ...dateRange }) as number
 }
 
 /** Returns the moments of a thread for its timeline. Summaries are only included if no range of dates is given. */
@@ -74,7 +84,8 @@ export function getMomentDatesByThreadIdInRange(
   toDate?: DayKey | null,
 ): ThreadTimelineMoment[] {
   const scope = { threadId, fromDate, toDate }
-  const summaryColumn = fromDate || toDate ? 'null as summary' : 'summary'
+  const isWholeTimeline = !fromDate && !toDate
+  const summaryColumn = isWholeTimeline ? 'summary' : 'null as summary'
   return getDatabase()
     .prepare<MomentSearchScope, ThreadTimelineMoment>(`
       select id, name, ${summaryColumn}, date, updated_at, significance,

@@ -29,11 +29,18 @@ export function getMomentsInScope(
       order by date ${order === 'recent' ? 'desc' : 'asc'}, id`)
     .pluck()
     .all(scope)
+  return { rowIds, positionByRowId: createPositionLookup(rowIds) }
+}
+
+function createPositionLookup(rowIds: number[]): Int32Array {
   const highestRowId = rowIds.reduce((highest, rowId) => Math.max(highest, rowId), 0)
   const positionByRowId = new Int32Array(highestRowId + 1).fill(-1)
   for (const [position, rowId] of rowIds.entries()) positionByRowId[rowId] = position
-  return { rowIds, positionByRowId }
+  return positionByRowId
 }
+
+/** The score of a moment that doesn't match. Such moments are not in the ranking. */
+const NO_MATCH = Number.NaN
 
 /**
  * How many rows one query searches. A common word is in nearly all rows, so a search takes several queries, and other
@@ -51,21 +58,22 @@ export async function rankMomentsByFts(
 ): Promise<MomentRanking> {
   const match = buildMomentFtsMatchQuery(query)
   if (!match) return new Int32Array()
-  const findRows = getDatabase()
+  const findMatches = getDatabase()
     .prepare<[match: string, first: number, last: number], [rowId: number, score: number]>(`
       select rowid, -bm25(moments_fts, 8.0, 4.0, 1.0) from moments_fts
       where moments_fts match ? and rowid between ? and ?`)
     .raw()
-  const scores = new Float64Array(rowIds.length).fill(Number.NaN)
+  const scores = new Float64Array(rowIds.length).fill(NO_MATCH)
   for (let firstRowId = 0; firstRowId < positionByRowId.length; firstRowId += ROWS_PER_QUERY) {
-    const lastRowId = firstRowId + ROWS_PER_QUERY - 1
-    for (const [rowId, score] of findRows.all(match, firstRowId, lastRowId)) {
+    const matches = findMatches.all(match, firstRowId, firstRowId + ROWS_PER_QUERY - 1)
+    for (const [rowId, score] of matches) {
       const position = positionByRowId[rowId] ?? -1
-      if (position >= 0) scores[position] = score
+      const isInScope = position >= 0
+      if (isInScope) scores[position] = score
     }
     await nextTurn()
   }
-  return sortByScore(scores)
+  return rankPositionsByScore(scores)
 }
 
 /** How many of the best matches are compared again with their exact vectors. The vectors in memory are rounded. */
@@ -81,7 +89,7 @@ export async function rankMomentsByEmbedding(vector: number[], { rowIds }: Momen
   const queryVector = Float32Array.from(vector)
   const scores = estimateSimilarities(rowIds, queryVector)
   await nextTurn()
-  const ranking = sortByScore(scores)
+  const ranking = rankPositionsByScore(scores)
   rerankBestMatches(ranking, rowIds, queryVector)
   return ranking
 }
@@ -92,9 +100,10 @@ function rerankBestMatches(ranking: MomentRanking, rowIds: number[], queryVector
   // order.
   const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
   const bestRowIds = Array.from(bestPositions, (position) => rowIds[position] as number)
-  const exactOrder = sortByScore(calculateSimilarities(bestRowIds, queryVector))
-  const rerankedPositions = exactOrder.map((index) => bestPositions[index] as number)
-  ranking.set(rerankedPositions)
+  const exactSimilarities = calculateSimilarities(bestRowIds, queryVector)
+  const indexesInNewOrder = rankPositionsByScore(exactSimilarities)
+  const positionsInNewOrder = indexesInNewOrder.map((index) => bestPositions[index] as number)
+  ranking.set(positionsInNewOrder)
 }
 
 const SEMANTIC_RRF_WEIGHT = 0.55
@@ -111,7 +120,8 @@ export function fuseMomentRankings(semantic: MomentRanking, lexical: MomentRanki
   addRankScores(scores, semantic, SEMANTIC_RRF_WEIGHT)
   addRankScores(scores, lexical, LEXICAL_RRF_WEIGHT)
   // A score of 0 means that the moment is in neither ranking.
-  return sortByScore(scores.map((score) => (score > 0 ? score : Number.NaN)))
+  const scoresOfRankedMoments = scores.map((score) => (score > 0 ? score : NO_MATCH))
+  return rankPositionsByScore(scoresOfRankedMoments)
 }
 
 function findHighestPosition(ranking: MomentRanking): number {
@@ -134,11 +144,19 @@ const MAX_POSITIONS = 2 ** 20
 const MAX_SCALED_SCORE = 2 ** 31
 
 /**
- * Returns the positions of the scores, highest score first, without those that are NaN. If scores are equal, the lower
- * position comes first. Plain numbers are sorted several times as fast as with a comparison function, so each score is
- * combined with its position into one number.
+ * Returns the positions of the scores, highest score first, without those that are `NO_MATCH`. If scores are equal, the
+ * lower position comes first. Plain numbers are sorted several times as fast as with a comparison function, so each
+ * score is combined with its position into one number.
  */
-function sortByScore(scores: Float64Array): Int32Array {
+function rankPositionsByScore(scores: Float64Array): Int32Array {
+  const sortedKeys = createSortKeys(scores).sort()
+  // Get the positions before calling `from`. With a callback, `from` takes five times as long.
+  const positions = sortedKeys.map(getPositionFromSortKey)
+  return Int32Array.from(positions)
+}
+
+/** Returns a number for each match. The higher the score, the lower the number. */
+function createSortKeys(scores: Float64Array): Float64Array {
   const { count, lowest, highest } = getScoreRange(scores)
   const scale = highest > lowest ? MAX_SCALED_SCORE / (highest - lowest) : 0
   const sortKeys = new Float64Array(count)
@@ -149,10 +167,10 @@ function sortByScore(scores: Float64Array): Int32Array {
     const distanceFromBest = Math.round((highest - score) * scale)
     sortKeys[keyCount++] = distanceFromBest * MAX_POSITIONS + position
   }
-  // Get the positions before calling `from`. With a callback, `from` takes five times as long.
-  const sortedPositions = sortKeys.sort().map((key) => key % MAX_POSITIONS)
-  return Int32Array.from(sortedPositions)
+  return sortKeys
 }
+
+const getPositionFromSortKey = (sortKey: number) => sortKey % MAX_POSITIONS
 
 function getScoreRange(scores: Float64Array): { count: number; lowest: number; highest: number } {
   let count = 0

@@ -81,8 +81,9 @@ const LINK_WORDS = new URL(`${MOMENT_THREAD_LINK_ORIGIN}/?id`).href.match(/[a-z]
  */
 export function buildMomentFtsMatchQuery(query: string): string | null {
   const conditions = queryTokens(query).map((token) => {
-    const couldMatchLinks = LINK_WORDS.some((word) => word.startsWith(token))
-    return couldMatchLinks ? `{name summary} : "${token}"*` : `"${token}"*`
+    const wouldMatchEveryLink = LINK_WORDS.some((word) => word.startsWith(token))
+    const searchedColumns = wouldMatchEveryLink ? '{name summary} : ' : ''
+    return `${searchedColumns}"${token}"*`
   })
   return conditions.length > 0 ? conditions.join(' OR ') : null
 }

@@ -66,8 +66,8 @@ function createVectorCache(connection: Connection): VectorCache {
 function updateCacheWithinTimeLimit(connection: Connection, cache: VectorCache): boolean {
   const deadline = performance.now() + MAX_BLOCKING_MS
   while (performance.now() < deadline) {
-    if (cache.lastReadRow !== null) readNextVectors(connection, cache, cache.lastReadRow)
-    else if (!readChangedVectors(connection, cache.blocks)) return true
+    if (cache.lastReadRow !== null) cacheNextVectors(connection, cache, cache.lastReadRow)
+    else if (cacheChangedVectors(connection, cache.blocks) === 0) return true
   }
   return false
 }
@@ -82,21 +82,22 @@ const CREATE_CHANGE_TRIGGERS = `
     begin insert into changed_vectors values (old.moment_id); end;`
 
 /** Reads the next vectors of the table. They are read by row id, because they are stored in this order. */
-function readNextVectors(connection: Connection, cache: VectorCache, lastReadRow: number) {
+function cacheNextVectors(connection: Connection, cache: VectorCache, lastReadRow: number) {
   const rows = connection
     .prepare<[number], { row: number; rowId: number | null; vector: Uint8Array | null }>(`
       select moment_embeddings.rowid as row, moments.rowid as rowId, iif(${IS_SEARCHABLE}, vector, null) as vector
       from moment_embeddings not indexed left join moments on moments.id = moment_id
       where moment_embeddings.rowid > ? order by moment_embeddings.rowid limit ${ROWS_PER_QUERY}`)
     .all(lastReadRow)
-  for (const { rowId, vector } of rows) {
-    if (rowId !== null && vector) cacheVector(cache.blocks, rowId, vector)
+  for (const { rowId: momentRowId, vector } of rows) {
+    if (momentRowId !== null && vector) cacheVector(cache.blocks, momentRowId, vector)
   }
-  cache.lastReadRow = rows.at(-1)?.row ?? null
+  const lastEmbedding = rows.at(-1)
+  cache.lastReadRow = lastEmbedding?.row ?? null
 }
 
-/** Reads some of the changed vectors again. Returns false if none have changed. */
-function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
+/** Reads some of the changed vectors again. Returns their number, which is 0 if the cache is up to date. */
+function cacheChangedVectors(connection: Connection, blocks: Block[]): number {
   const changed = connection
     .prepare<[], { place: number; momentId: string }>(`
       select rowid as place, moment_id as momentId from changed_vectors order by rowid limit ${ROWS_PER_QUERY}`)
@@ -110,7 +111,7 @@ function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
     if (moment) cacheVector(blocks, moment.rowId, moment.vector)
   }
   connection.prepare('delete from changed_vectors where rowid <= ?').run(changed.at(-1)?.place ?? 0)
-  return changed.length > 0
+  return changed.length
 }
 
 /** Puts the vector of a moment into the cache, or removes it from there if `storedVector` is null. */
@@ -123,7 +124,7 @@ function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | 
   }
   const { vectors, scales } = blocks[blockIndex]
   const start = indexInBlock * DIMENSIONS
-  scales[indexInBlock] = storedVector ? writeRoundedVector(storedVector, vectors, start) : 0
+  scales[indexInBlock] = storedVector ? quantizeVector(storedVector, vectors, start) : 0
 }
 
 /**
@@ -131,7 +132,7 @@ function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | 
  * back into the original numbers, or 0 if all of these are zero. The numbers are read directly from the stored bytes,
  * because copying the bytes first would take half as long again.
  */
-function writeRoundedVector(storedVector: Uint8Array, target: Int8Array, start: number): number {
+function quantizeVector(storedVector: Uint8Array, target: Int8Array, start: number): number {
   const numbers = new DataView(storedVector.buffer, storedVector.byteOffset, storedVector.byteLength)
   let largest = 0
   for (let index = 0; index < DIMENSIONS; index++) {

@@ -17,7 +17,8 @@ export function getRandomMomentByThreadId(threadId: string): ResurfacedMoment | 
   // counterpart.
   const positiveRandom = '(random() & 9223372036854775807)'
   const ageInDays = `(max(julianday('now') - julianday(date), 0) + 1)`
-  return pickMoment(`${ageInDays} * ${positiveRandom} desc`, threadId)
+  const oldMomentsMoreOften = `${ageInDays} * ${positiveRandom} desc`
+  return pickMoment(oldMomentsMoreOften, threadId)
 }
 
 function pickMoment(orderSql: string, threadId?: string): ResurfacedMoment | null {

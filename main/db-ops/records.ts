@@ -42,7 +42,8 @@ const YEAR_10000 = Date.UTC(10_000, 0)
  */
 export function millisecondAfter(time: string | null | undefined): number {
   const milliseconds = time ? Date.parse(time) + 1 : 0
-  return milliseconds < YEAR_10000 ? milliseconds : 0
+  const isValid = milliseconds < YEAR_10000 // false for NaN, too
+  return isValid ? milliseconds : 0
 }
 
 /**

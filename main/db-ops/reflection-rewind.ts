@@ -56,23 +56,29 @@ export function stageRewind(chatId: string, messageId: string, composerText: str
     if (existingRow && existingRow.message_id !== messageId) throw new Error('Restore or send the pending rewind first')
     if (existingRow) return toRewindState(existingRow)
 
-    const messages = getLatestPromptWithReplies(chatId, messageId)
-    const [{ content, message_kind }] = messages
-    const row: ReflectionRewindRow = {
-      reflection_id: chatId,
-      message_id: messageId,
-      original_content: content,
-      message_kind,
-      draft: message_kind === 'trigger' ? requireExcerpt(content).focusedMarkdown : content,
-      previous_draft: composerText,
-      tail_snapshot: JSON.stringify(messages),
-    }
+    const row = createRewindRow(chatId, getLatestPromptWithReplies(chatId, messageId), composerText)
     insertStoredRow('reflection_rewind_state', row)
     return toRewindState(row)
   })()
 }
 
-function getLatestPromptWithReplies(chatId: string, messageId: string): [ChatMessageRecord, ...ChatMessageRecord[]] {
+function createRewindRow(chatId: string, messages: PromptWithReplies, composerText: string): ReflectionRewindRow {
+  const [{ id, content, message_kind }] = messages
+  const isEntryExcerpt = message_kind === 'trigger'
+  return {
+    reflection_id: chatId,
+    message_id: id,
+    original_content: content,
+    message_kind,
+    draft: isEntryExcerpt ? requireExcerpt(content).focusedMarkdown : content,
+    previous_draft: composerText,
+    tail_snapshot: JSON.stringify(messages),
+  }
+}
+
+type PromptWithReplies = [prompt: ChatMessageRecord, ...replies: ChatMessageRecord[]]
+
+function getLatestPromptWithReplies(chatId: string, messageId: string): PromptWithReplies {
   const isLatestPrompt = findLatestPromptId(chatId) === messageId
   const [prompt, ...replies] = isLatestPrompt ? getMessagesFrom(chatId, messageId) : []
   if (!prompt) throw new Error('Only the latest prompt can be rewound')
@@ -115,22 +121,32 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
   const now = nextWriteTime()
   const prompt = getDatabase().transaction(() => {
     requireLiveChat(chatId)
-    const row = findRewindRow(chatId)
-    if (row?.message_id !== messageId) throw new Error(MESSAGE_UNAVAILABLE)
-    const currentMessages = getLatestPromptWithReplies(chatId, messageId)
-    const stagedMessages = JSON.parse(row.tail_snapshot) as ChatMessageRecord[]
-    if (!areMessagesEqual(currentMessages, stagedMessages)) {
-      throw new Error('This conversation changed. Restore it before rewinding again.')
-    }
-    const content = row.message_kind === 'trigger' ? replaceExcerptText(row.original_content, text) : text
-    deleteMessagesAndSummary(chatId, currentMessages, now)
-    deleteAttentionMarks(chatId, currentMessages)
-    const newPrompt = insertMessage({ chatId, role: 'user', content, messageKind: row.message_kind, model }, now)
+    const { rewind, replacedMessages } = requireUnchangedRewind(chatId, messageId)
+    const { message_kind: messageKind, original_content } = rewind
+    const content = messageKind === 'trigger' ? replaceExcerptText(original_content, text) : text
+    deleteMessagesAndSummary(chatId, replacedMessages, now)
+    deleteAttentionMarks(chatId, replacedMessages)
+    const newPrompt = insertMessage({ chatId, role: 'user', content, messageKind, model }, now)
     deleteRewindRow(chatId)
     return newPrompt
   })()
   notifyLocalWrite('reflection rewind')
   return prompt
+}
+
+/** Throws if the question or its replies have changed since the rewind began. */
+function requireUnchangedRewind(
+  chatId: string,
+  messageId: string,
+): { rewind: ReflectionRewindRow; replacedMessages: ChatMessageRecord[] } {
+  const rewind = findRewindRow(chatId)
+  if (rewind?.message_id !== messageId) throw new Error(MESSAGE_UNAVAILABLE)
+  const currentMessages = getLatestPromptWithReplies(chatId, messageId)
+  const stagedMessages = JSON.parse(rewind.tail_snapshot) as ChatMessageRecord[]
+  if (!areMessagesEqual(currentMessages, stagedMessages)) {
+    throw new Error('This conversation changed. Restore it before rewinding again.')
+  }
+  return { rewind, replacedMessages: currentMessages }
 }
 
 function areMessagesEqual(messages: ChatMessageRecord[], otherMessages: ChatMessageRecord[]): boolean {

@@ -5,18 +5,19 @@
  */
 
 /** For each row id: its current `updated_at`, and the earlier ones that it had with the same content. */
-const sameVersions = new Map<string, { currentTime: string; earlierTimes: Set<string> }>()
+const timesOfCurrentVersion = new Map<string, { currentTime: string; earlierTimes: Set<string> }>()
 
 export function isSameVersion(id: string, knownTime: string, currentTime: string): boolean {
   if (knownTime === currentTime) return true
-  const version = sameVersions.get(id)
-  return version?.currentTime === currentTime && version.earlierTimes.has(knownTime)
+  const times = timesOfCurrentVersion.get(id)
+  return times?.currentTime === currentTime && times.earlierTimes.has(knownTime)
 }
 
 /** Remembers that sync has changed the `updated_at` of a row, but nothing else in it. */
 export function recordTimestampChange(id: string, previousTime: string, newTime: string): void {
-  const version = sameVersions.get(id)
-  const earlierTimes = version?.currentTime === previousTime ? version.earlierTimes : new Set<string>()
+  const times = timesOfCurrentVersion.get(id)
+  const isStillSameVersion = times?.currentTime === previousTime
+  const earlierTimes = isStillSameVersion ? times.earlierTimes : new Set<string>()
   earlierTimes.add(previousTime)
-  sameVersions.set(id, { currentTime: newTime, earlierTimes })
+  timesOfCurrentVersion.set(id, { currentTime: newTime, earlierTimes })
 }
