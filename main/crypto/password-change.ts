@@ -88,7 +88,9 @@ async function wrapWithNewPassword(
   return { wrapped_dek, salt, recovery_wrapped_dek: wrapDEKWithRecoveryKey(recoveryKey, dek, userId) }
 }
 
-/** Stores the new keys on the backend, and then in the user cache if the user hasn't locked the journal or signed out. */
+/**
+ * Stores the new keys on the backend, and then in the user cache, unless the user has locked the journal or signed out.
+ */
 async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number): Promise<void> {
   assertOperationCurrent(generation, userId)
   await updateUserKeysInSupabase(userId, requireAccessToken(userId), newKeys)

@@ -25,8 +25,8 @@ function createLetterPattern(letter: string): string {
 }
 
 /**
- * Some letters with a dot below, as in Hindi and Bengali, can be written as one character, or as two: the letter and the
- * dot. Returns the two characters, or null for all other letters. NFC joins other letters, but always splits these.
+ * Some letters with a dot below, as in Hindi and Bengali, can be written as one character, or as two: the letter and
+ * the dot. Returns the two characters, or null for all other letters. NFC always splits these letters, and joins others.
  */
 function splitDottedLetter(letter: string): string | null {
   const normalizedLetter = letter.normalize('NFC')
