@@ -94,23 +94,27 @@ export function keepFirstCitationLinkPerKey(text: string): string {
 /** Keeps only markers that refer to one of the given citations, and reduces the others to their anchors. */
 export function stripUnresolvedCitationMarkers(text: string, citations: CitationKeys): string {
   const knownKeys = collectKeys(citations)
-  return text
-    .replace(MULTI_CITATION_LINK_PATTERN, (_marker, anchor: string) => citationContentToPlainText(anchor))
-    .replace(LEGACY_MULTI_CITATION_ANCHOR_PATTERN, (_marker, anchor: string) => citationContentToPlainText(anchor))
-    .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
+  return removeMarkersWithSeveralKeys(text)
     .replace(CITATION_LINK_PATTERN, (_marker, rawAnchor: string, key: string) => {
       const anchor = rawAnchor.trim()
-      return knownKeys.has(key) && isValidAnchor(anchor)
-        ? createCitationLink(anchor, key)
-        : citationContentToPlainText(anchor)
+      const isResolved = knownKeys.has(key) && isValidAnchor(anchor)
+      return isResolved ? createCitationLink(anchor, key) : citationContentToPlainText(anchor)
     })
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, rawAnchor: string) => {
       const anchor = rawAnchor.trim()
-      return knownKeys.has(key) && isValidLegacyAnchor(anchor)
-        ? `[[${key}|${anchor}]]`
-        : citationContentToPlainText(anchor)
+      const isResolved = knownKeys.has(key) && isValidLegacyAnchor(anchor)
+      return isResolved ? `[[${key}|${anchor}]]` : citationContentToPlainText(anchor)
     })
     .replace(LEGACY_CITATION_MARKER_PATTERN, (marker, key: string) => (knownKeys.has(key) ? marker : ''))
+}
+
+/** Reduces markers such as `[the lake](citation:S1, S2)` to their anchors. */
+function removeMarkersWithSeveralKeys(text: string): string {
+  const toAnchor = (_marker: string, anchor: string) => citationContentToPlainText(anchor)
+  return text
+    .replace(MULTI_CITATION_LINK_PATTERN, toAnchor)
+    .replace(LEGACY_MULTI_CITATION_ANCHOR_PATTERN, toAnchor)
+    .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
 }
 
 /** Reduces all markers to their anchors. The last marker may still be incomplete, because the AI is writing it. */
@@ -152,20 +156,29 @@ const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\]
  * words before the key become the anchor. Keys that can't be repaired are removed.
  */
 export function repairBareCitationReferences(text: string, citations: CitationKeys): string {
-  const knownKeys = collectKeys(citations)
-  const addAnchor = (_match: string, clauseStart: string, clause: string, key: string) => {
+  const textWithBareKeys = unlinkCitationKeys(text)
+  const repairedText = linkClausesBeforeKeys(textWithBareKeys, collectKeys(citations))
+  return repairedText.replace(BARE_CITATION_GROUP_PATTERN, '')
+}
+
+/** Replaces markers whose only text is their key, such as `[S3](citation:S3)` and `[[S3]]`, by `[S3]`. */
+function unlinkCitationKeys(text: string): string {
+  return text
+    .replace(CITATION_LINK_PATTERN, (marker, anchor: string, key: string) =>
+      isCitationMarkerKey(anchor) ? `[${key}]` : marker,
+    )
+    .replace(LEGACY_CITATION_MARKER_PATTERN, '[$1]')
+}
+
+/** Removes the keys after clauses, and links the last words of each clause to the source if it is known. */
+function linkClausesBeforeKeys(text: string, knownKeys: ReadonlySet<string>): string {
+  return text.replace(BARE_CITATION_REFERENCE_PATTERN, (_match, clauseStart: string, clause: string, key: string) => {
     // An anchor can't contain brackets, so text with a link or another marker can't become one.
     const canBeAnchor = !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
     if (!knownKeys.has(key) || !canBeAnchor) return clauseStart + clause
     const anchorStart = getRepairedCitationAnchorStart(clause)
     return clauseStart + clause.slice(0, anchorStart) + createCitationLink(clause.slice(anchorStart), key)
-  }
-  const textWithBareKeys = text
-    .replace(CITATION_LINK_PATTERN, (marker, anchor: string, key: string) =>
-      isCitationMarkerKey(anchor) ? `[${key}]` : marker,
-    )
-    .replace(LEGACY_CITATION_MARKER_PATTERN, '[$1]')
-  return textWithBareKeys.replace(BARE_CITATION_REFERENCE_PATTERN, addAnchor).replace(BARE_CITATION_GROUP_PATTERN, '')
+  })
 }
 
 /**
@@ -176,7 +189,8 @@ function getRepairedCitationAnchorStart(clause: string): number {
   const wordStarts = Array.from(clause.matchAll(/\S+/g), ({ index }) => index)
   const lastWordStarts = wordStarts.slice(-MAX_REPAIRED_CITATION_WORDS)
   const isShortEnough = (start: number) => clause.length - start <= MAX_REPAIRED_CITATION_LENGTH
-  return lastWordStarts.find(isShortEnough) ?? lastWordStarts.at(-1) ?? 0
+  const lastWordStart = wordStarts.at(-1) ?? 0
+  return lastWordStarts.find(isShortEnough) ?? lastWordStart
 }
 
 export const createCitationLink = (anchor: string, key: string) => `[${anchor}](citation:${key})`

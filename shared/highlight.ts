@@ -18,60 +18,70 @@ export function findHighlightRanges(text: string, query: string): TextRange[] {
     .split(/\s+/)
     .map(foldForSearch)
     .filter((word) => word.length >= 2)
-  const foldedText = foldWithPositions(text)
+  const foldedText = foldWithOriginalPositions(text)
   return mergeRanges(searchWords.flatMap((word) => findOccurrences(foldedText, word)))
 }
 
 /** Returns every occurrence of a text, ignoring case but not accents. */
 export function findTextIgnoringCase(text: string, searchText: string): TextRange[] {
-  return findOccurrences(foldWithPositions(text, toLowerCase), foldWithPositions(searchText, toLowerCase).folded)
+  return findOccurrences(
+    foldWithOriginalPositions(text, toLowerCase),
+    foldWithOriginalPositions(searchText, toLowerCase).folded,
+  )
 }
 
-function findOccurrences({ folded, starts, ends }: FoldedText, searchText: string): TextRange[] {
+function findOccurrences(text: FoldedText, searchText: string): TextRange[] {
+  const { folded, originalStarts, originalEnds } = text
   const ranges: TextRange[] = []
   if (!searchText) return ranges
   let index = folded.indexOf(searchText)
   while (index !== -1) {
     const nextIndex = index + searchText.length
-    ranges.push({ start: starts?.[index] ?? index, end: ends?.[nextIndex - 1] ?? nextIndex })
+    ranges.push({ start: originalStarts?.[index] ?? index, end: originalEnds?.[nextIndex - 1] ?? nextIndex })
     index = folded.indexOf(searchText, nextIndex)
   }
   return ranges
 }
 
 /** Returns the text in the form in which searches compare it: in lower case and without accents. */
-export const foldForSearch = (text: string) => foldWithPositions(text).folded
+export const foldForSearch = (text: string) => foldWithOriginalPositions(text).folded
 
 interface FoldedText {
   folded: string
   /** For each UTF-16 code unit of `folded`, the start of its original character. Missing if no position has changed. */
-  starts?: number[]
+  originalStarts?: number[]
   /** For each UTF-16 code unit of `folded`, the end of its original character. Missing if no position has changed. */
-  ends?: number[]
+  originalEnds?: number[]
 }
 
-function foldWithPositions(text: string, foldCharacter = removeAccents): FoldedText {
+function foldWithOriginalPositions(text: string, foldCharacter = removeAccents): FoldedText {
   // Most texts are plain ASCII. Folding them character by character would take fifty times as long.
-  if (/^[\0-\x7f]*$/.test(text)) return { folded: text.toLowerCase() }
-  const starts: number[] = []
-  const ends: number[] = []
+  const isAscii = /^[\0-\x7f]*$/.test(text)
+  if (isAscii) return { folded: text.toLowerCase() }
+  const originalStarts: number[] = []
+  const originalEnds: number[] = []
   let folded = ''
   let start = 0
   for (const character of text) {
     const end = start + character.length
     const foldedCharacter = foldCharacter(character)
-    if (!foldedCharacter) {
-      // The character is a separate accent, which has no folded text. Add it to the range of the character before it.
-      for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
-    }
+    const isSeparateAccent = foldedCharacter === ''
+    if (isSeparateAccent) extendPreviousCharacter(originalEnds, start, end)
     for (let unit = 0; unit < foldedCharacter.length; unit++) {
-      starts.push(start)
-      ends.push(end)
+      originalStarts.push(start)
+      originalEnds.push(end)
     }
     folded += foldedCharacter
     start = end
   }
-  return { folded, starts, ends }
+  return { folded, originalStarts, originalEnds }
+}
+
+/**
+ * Adds a separate accent to the range of the character before it. That character may have several folded code units.
+ */
+function extendPreviousCharacter(originalEnds: number[], previousEnd: number, newEnd: number): void {
+  for (let unit = originalEnds.length - 1; originalEnds[unit] === previousEnd; unit--) originalEnds[unit] = newEnd
 }
 
 const toLowerCase = (character: string) => character.toLowerCase()

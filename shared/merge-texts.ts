@@ -40,95 +40,131 @@ function withUniqueIds(blocks: EntryBlock[], usedIds = new Set<string>()): Entry
 }
 
 function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
-  const [commonBlocks, newerBlocks, olderBlocks] = [indexById(common), indexById(newer), indexById(older)]
-  const { mergedBlocks, copyIds } = mergeBlocks(commonBlocks, newerBlocks, olderBlocks)
+  const merge = mergeBlocks(indexById(common), indexById(newer), indexById(older))
+  return mergeLists(merge, newer, older)
+}
 
-  /** Merges two lists of blocks: the top level of both texts, or the children of the same block. */
-  function mergeLists(newerList: EntryBlock[], olderList: EntryBlock[]): EntryBlock[] {
-    const newerIds = new Set(newerList.map(idOf))
-    /** The blocks that the older text adds, by the id of the block before which they are inserted. */
-    const addedBefore = new Map<string, EntryBlock[]>()
-    let added: EntryBlock[] = []
-    for (const block of olderList) {
-      if (newerIds.has(idOf(block))) {
-        addedBefore.set(idOf(block), added)
-        added = []
-      }
-      added.push(...findAddedBlocks(block))
-    }
-    const addedAtEnd = added
+interface MergedBlocks {
+  newerBlocks: BlocksById
+  olderBlocks: BlocksById
+  /** All blocks of the merged text, but without their order. */
+  mergedBlocks: BlocksById
+  /** The older versions of blocks that couldn't be merged, by the id of the block. Each copy has an id of its own. */
+  copies: BlocksById
+}
 
-    const mergedList = newerList.flatMap((block) => {
-      const id = idOf(block)
-      const children = mergeLists(childrenOf(block), childrenOf(olderBlocks.get(id)))
-      return [...(addedBefore.get(id) ?? []), ...withChildren(mergedBlocks.get(id), children)]
-    })
-    return [...mergedList, ...addedAtEnd]
-  }
-
-  /**
-   * Returns the blocks to insert for a block of the older text. If the newer text has this block as well, the older
-   * version is only inserted if the two versions couldn't be merged. It is then a copy with its own id.
-   */
-  function findAddedBlocks(block: EntryBlock): EntryBlock[] {
+/** Merges two lists of blocks: the top level of both texts, or the children of the same block. */
+function mergeLists(merge: MergedBlocks, newerList: EntryBlock[], olderList: EntryBlock[]): EntryBlock[] {
+  const { addedBefore, addedAtEnd } = groupAddedBlocks(merge, newerList, olderList)
+  const mergedList = newerList.flatMap((block) => {
     const id = idOf(block)
-    if (newerBlocks.has(id)) return withChildren(mergedBlocks.get(copyIds.get(id) ?? ''), [])
-    return withChildren(mergedBlocks.get(id), childrenOf(block).flatMap(findAddedBlocks))
-  }
-
-  return mergeLists(newer, older)
+    const children = mergeLists(merge, childrenOf(block), childrenOf(merge.olderBlocks.get(id)))
+    return [...(addedBefore.get(id) ?? []), ...blockOrChildren(merge.mergedBlocks.get(id), children)]
+  })
+  return [...mergedList, ...addedAtEnd]
 }
 
 /**
- * Merges the blocks of both texts, but not their order. If two versions of a block can't be merged, the older one
- * becomes a copy with an id of its own. `copyIds` maps the id of such a block to the id of its copy.
+ * Returns the blocks that the older text adds to a list. `addedBefore` has them by the id of the block before which
+ * they are inserted.
  */
-function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById) {
-  const mergedBlocks: BlocksById = new Map()
-  const copyIds = new Map<string, string>()
-  /** Maps the original id of a block to the ids of all its versions in the merged text: the block and its copies. */
-  const versionIds = new Map<string, string[]>()
-  function addBlock(block: EntryBlock) {
-    mergedBlocks.set(idOf(block), block)
-    const originalId = originalIdOf(idOf(block))
-    versionIds.set(originalId, [...(versionIds.get(originalId) ?? []), idOf(block)])
+function groupAddedBlocks(merge: MergedBlocks, newerList: EntryBlock[], olderList: EntryBlock[]) {
+  const newerIds = new Set(newerList.map(idOf))
+  const addedBefore = new Map<string, EntryBlock[]>()
+  let added: EntryBlock[] = []
+  for (const block of olderList) {
+    if (newerIds.has(idOf(block))) {
+      addedBefore.set(idOf(block), added)
+      added = []
+    }
+    added.push(...findAddedBlocks(merge, block))
   }
+  return { addedBefore, addedAtEnd: added }
+}
 
-  const copies: EntryBlock[] = []
+/**
+ * Returns the blocks to insert for a block of the older text. If the newer text has this block as well, the older
+ * version is only inserted if the two versions couldn't be merged. It is then a copy with its own id.
+ */
+function findAddedBlocks(merge: MergedBlocks, block: EntryBlock): EntryBlock[] {
+  const { newerBlocks, mergedBlocks, copies } = merge
+  const id = idOf(block)
+  const isInBothTexts = newerBlocks.has(id)
+  if (isInBothTexts) return blockOrChildren(mergedBlocks.get(idOf(copies.get(id))), [])
+  const addedChildren = childrenOf(block).flatMap((child) => findAddedBlocks(merge, child))
+  return blockOrChildren(mergedBlocks.get(id), addedChildren)
+}
+
+/** Merges the blocks of both texts, but not their order. */
+function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById): MergedBlocks {
+  const { mergedBlocks, copies } = mergeSharedBlocks(commonBlocks, newerBlocks, olderBlocks)
+  const onlyInNewer = findNewBlocks(newerBlocks, olderBlocks, commonBlocks)
+  const onlyInOlder = findNewBlocks(olderBlocks, newerBlocks, commonBlocks)
+  addBlocks(mergedBlocks, [...onlyInNewer, ...copies.values(), ...onlyInOlder])
+  return { newerBlocks, olderBlocks, mergedBlocks, copies }
+}
+
+/**
+ * Merges the blocks that both texts have. If two versions of a block can't be merged, the older one becomes a copy with
+ * an id of its own.
+ */
+function mergeSharedBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById) {
+  const mergedBlocks: BlocksById = new Map()
+  const copies: BlocksById = new Map()
   for (const [id, newerBlock] of newerBlocks) {
     const olderBlock = olderBlocks.get(id)
     if (!olderBlock) continue
     const merged = mergeBlock(commonBlocks.get(id), newerBlock, olderBlock)
-    addBlock(merged ?? newerBlock)
+    mergedBlocks.set(id, merged ?? newerBlock)
     if (merged) continue
     const copyId = createCopyId(olderBlock)
-    // One of the texts already contains the copy from an earlier merge. It may have been edited since then, so keep it.
-    if (newerBlocks.has(copyId) || olderBlocks.has(copyId)) continue
-    copyIds.set(id, copyId)
-    copies.push({ ...olderBlock, id: copyId })
+    // One of the texts may already contain the copy from an earlier merge. It may have been edited since, so keep it.
+    const isAlreadyCopied = newerBlocks.has(copyId) || olderBlocks.has(copyId)
+    if (!isAlreadyCopied) copies.set(id, { ...olderBlock, id: copyId })
   }
-
-  const onlyInNewer = findNewBlocks(newerBlocks, olderBlocks, commonBlocks)
-  const onlyInOlder = findNewBlocks(olderBlocks, newerBlocks, commonBlocks)
-  for (const block of [...onlyInNewer, ...copies, ...onlyInOlder]) {
-    // Another device may have merged the same two versions of a block before, and have given them other ids. So first
-    // check whether the merged text already contains this version.
-    const merged = (versionIds.get(originalIdOf(idOf(block))) ?? [])
-      .map((id) => mergeBlock(undefined, mergedBlocks.get(id) as EntryBlock, block))
-      .find((mergedBlock) => mergedBlock !== null)
-    if (merged) mergedBlocks.set(idOf(merged), merged)
-    else addBlock(block)
-  }
-  return { mergedBlocks, copyIds }
+  return { mergedBlocks, copies }
 }
 
 /**
- * Returns the blocks that only `text` has. Leaves out blocks that the other text has deleted, unless `text` has added
- * something to them.
+ * Adds blocks to the merged text. Another device may have merged the same two versions of a block before, and have
+ * given them other ids. So a block is only added if it can't be merged with another version of the same original block.
  */
-function findNewBlocks(text: BlocksById, otherText: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
-  const onlyInText = [...text.values()].filter((block) => !otherText.has(idOf(block)))
-  return onlyInText.filter((block) => hasNewContent(block, commonBlocks.get(idOf(block))))
+function addBlocks(mergedBlocks: BlocksById, newBlocks: EntryBlock[]): void {
+  /** The ids of all versions of a block in the merged text, by the id of the original block. */
+  const versionIds = new Map<string, string[]>()
+  for (const id of mergedBlocks.keys()) {
+    versionIds.set(originalIdOf(id), [...(versionIds.get(originalIdOf(id)) ?? []), id])
+  }
+  for (const block of newBlocks) {
+    const originalId = originalIdOf(idOf(block))
+    const otherIds = versionIds.get(originalId) ?? []
+    const otherVersions = otherIds.map((id) => mergedBlocks.get(id) as EntryBlock)
+    const merged = mergeWithAny(otherVersions, block)
+    if (!merged) versionIds.set(originalId, [...otherIds, idOf(block)])
+    mergedBlocks.set(idOf(merged ?? block), merged ?? block)
+  }
+}
+
+/** Merges a block with the first version that it can be merged with. Returns null if there is none. */
+function mergeWithAny(versions: EntryBlock[], block: EntryBlock): EntryBlock | null {
+  for (const version of versions) {
+    const merged = mergeBlock(undefined, version, block)
+    if (merged) return merged
+  }
+  return null
+}
+
+/**
+ * Returns the blocks that only one text has. Leaves out blocks that the other text has deleted, unless the first text
+ * has added something to them.
+ */
+function findNewBlocks(blocks: BlocksById, otherBlocks: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
+  const newBlocks: EntryBlock[] = []
+  for (const [id, block] of blocks) {
+    const isInBothTexts = otherBlocks.has(id)
+    if (!isInBothTexts && hasNewContent(block, commonBlocks.get(id))) newBlocks.push(block)
+  }
+  return newBlocks
 }
 
 /**
@@ -136,22 +172,33 @@ function findNewBlocks(text: BlocksById, otherText: BlocksById, commonBlocks: Bl
  * something that would be lost.
  */
 function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: EntryBlock): EntryBlock | null {
-  const [commonValues, newerValues, olderValues] = [getValues(common), getValues(newer), getValues(older)]
+  const [commonValues, newerValues, olderValues] = [
+    getPropsTypeAndContent(common),
+    getPropsTypeAndContent(newer),
+    getPropsTypeAndContent(older),
+  ]
   if (isEqual(olderValues, commonValues)) return newer
   if (isEqual(newerValues, commonValues)) return { ...older, id: newer.id }
   if (getContentKind(newer) !== getContentKind(older)) return null
   const merged: Values = {}
   for (const key of Object.keys({ ...newerValues, ...olderValues })) {
-    const [commonValue, newerValue, olderValue] = [commonValues[key], newerValues[key], olderValues[key]]
-    if (isEqual(olderValue, commonValue)) merged[key] = newerValue
-    else if (isEqual(newerValue, commonValue)) merged[key] = olderValue
-    else if (isContinuationOf(newerValue, olderValue)) merged[key] = newerValue
-    else if (isContinuationOf(olderValue, newerValue)) merged[key] = olderValue
-    else if (USER_CONTENT.includes(key)) return null
-    else merged[key] = newerValue
+    const completeVersion = findCompleteVersion(commonValues[key], newerValues[key], olderValues[key])
+    if (!completeVersion && USER_CONTENT.includes(key)) return null
+    merged[key] = completeVersion === 'older' ? olderValues[key] : newerValues[key]
   }
   const { type, content, ...props } = merged
-  return { ...newer, type: props.checked ? 'checkListItem' : (type as string), props, content }
+  // Only this type of block can show that it is checked.
+  const mergedType = props.checked ? 'checkListItem' : (type as string)
+  return { ...newer, type: mergedType, props, content }
+}
+
+/** Returns which of two values contains everything that the user has written, or null if neither does. */
+function findCompleteVersion(common: unknown, newer: unknown, older: unknown): 'newer' | 'older' | null {
+  if (isEqual(older, common)) return 'newer'
+  if (isEqual(newer, common)) return 'older'
+  if (isContinuationOf(newer, older)) return 'newer'
+  if (isContinuationOf(older, newer)) return 'older'
+  return null
 }
 
 /**
@@ -160,8 +207,11 @@ function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: En
  */
 function hasNewContent(block: EntryBlock, common: EntryBlock | undefined): boolean {
   if (!common) return true
-  const [values, commonValues] = [getValues(block), getValues(common)]
-  return USER_CONTENT.some((key) => !isContinuationOf(commonValues[key], values[key]))
+  const [values, commonValues] = [getPropsTypeAndContent(block), getPropsTypeAndContent(common)]
+  return USER_CONTENT.some((key) => {
+    const isSameOrShortened = isContinuationOf(commonValues[key], values[key])
+    return !isSameOrShortened
+  })
 }
 
 const wordSegmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -176,7 +226,8 @@ function isContinuationOf(value: unknown, beginning: unknown): boolean {
   if (text === beginningText) return true
   if (!text.startsWith(beginningText)) return false
   const nextWord = wordSegmenter.segment(text).containing(beginningText.length)
-  return nextWord?.index === beginningText.length
+  const startsNewWord = nextWord?.index === beginningText.length
+  return startsNewWord
 }
 
 /** Converts any value of a block to text. Unlike `contentToText`, it includes the URLs of links. */
@@ -185,7 +236,8 @@ function valueToText(value: unknown): string {
   if (typeof value !== 'object' || value === null) return String(value || '')
   const { text, content, rows, href } = value as Values
   if (Array.isArray(rows)) return rows.flatMap(({ cells }) => cells.map(valueToText)).join(' ')
-  return String(text ?? valueToText(content)) + (href ? ` <${href}>` : '')
+  const ownText = String(text ?? valueToText(content))
+  return href ? `${ownText} <${href}>` : ownText
 }
 
 /**
@@ -196,7 +248,7 @@ const createCopyId = (block: EntryBlock) => `${originalIdOf(idOf(block))}~${hash
 
 function hashBlock(block: EntryBlock): string {
   let hash = 0
-  for (const character of JSON.stringify(getValues(block))) {
+  for (const character of JSON.stringify(getPropsTypeAndContent(block))) {
     hash = (Math.imul(hash, 31) + (character.codePointAt(0) ?? 0)) | 0
   }
   return (hash >>> 0).toString(36)
@@ -205,12 +257,12 @@ const originalIdOf = (id: string) => id.split('~')[0] as string
 
 const indexById = (text: EntryBlock[]): BlocksById =>
   new Map([...walkBlocks(text)].map((block) => [idOf(block), block]))
-const idOf = (block: EntryBlock) => block.id ?? ''
+const idOf = (block: EntryBlock | undefined) => block?.id ?? ''
 const childrenOf = (block: EntryBlock | undefined) => block?.children ?? []
 /** Returns the block with new children. If the block was deleted, its children take its place. */
-const withChildren = (block: EntryBlock | undefined, children: EntryBlock[]) =>
+const blockOrChildren = (block: EntryBlock | undefined, children: EntryBlock[]) =>
   block ? [{ ...block, children }] : children
-const getValues = (block: EntryBlock | undefined): Values => ({
+const getPropsTypeAndContent = (block: EntryBlock | undefined): Values => ({
   ...block?.props,
   type: block?.type,
   content: block?.content,

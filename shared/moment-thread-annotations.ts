@@ -61,34 +61,28 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
   let duplicateKeyCount = 0
 
   const keepValidKeys = (keysInMarker: string[]): string[] => {
-    const seenKeys = new Set<string>()
-    const validKeys: string[] = []
-    for (const key of keysInMarker) {
-      if (seenKeys.has(key) || usedKeys.has(key)) duplicateKeyCount++
-      else if (!allowedThreadKeys.includes(key)) invalidMarkerCount++
-      else validKeys.push(key)
-      seenKeys.add(key)
-    }
+    const newKeys = [...new Set(keysInMarker)].filter((key) => !usedKeys.has(key))
+    const validKeys = newKeys.filter((key) => allowedThreadKeys.includes(key))
+    duplicateKeyCount += keysInMarker.length - newKeys.length
+    invalidMarkerCount += newKeys.length - validKeys.length
     for (const key of validKeys) usedKeys.add(key)
     return validKeys
   }
+  const reduceInvalidMarker = (words: string): string => {
+    invalidMarkerCount++
+    return words
+  }
   const sanitized = content
     .replace(THREAD_REFERENCE_MARKER_PATTERN, (_marker, keys: string, anchor: string) => {
-      if (!anchor.trim() || anchor.includes('[[')) {
-        invalidMarkerCount++
-        return threadReferenceSyntaxToPlainText(anchor)
-      }
+      const isAnchorValid = anchor.trim() && !anchor.includes('[[')
+      if (!isAnchorValid) return reduceInvalidMarker(threadReferenceSyntaxToPlainText(anchor))
       const validKeys = keepValidKeys(parseMarkerKeys(keys))
       return validKeys.length > 0 ? `[[${validKeys.join(',')}|${anchor}]]` : anchor
     })
-    .replace(STANDALONE_THREAD_REFERENCE_MARKER_PATTERN, () => {
-      invalidMarkerCount++
-      return ''
-    })
-    .replace(INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN, (_marker, _keys, anchor: string) => {
-      invalidMarkerCount++
-      return anchor
-    })
+    .replace(STANDALONE_THREAD_REFERENCE_MARKER_PATTERN, () => reduceInvalidMarker(''))
+    .replace(INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN, (_marker, _keys, anchor: string) =>
+      reduceInvalidMarker(anchor),
+    )
   return {
     content: sanitized,
     referencedKeys: [...usedKeys],
@@ -102,7 +96,7 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
 export function materializeMomentThreadAnnotations(content: string, threadIdsByKey: Map<string, string>): string {
   const { content: contentWithMarkers } = sanitizeMomentThreadAnnotations(content, [...threadIdsByKey.keys()])
   if (!contentWithMarkers.includes('[[')) return contentWithMarkers
-  const unlinkableRanges = findNodes(contentWithMarkers, cannotContainLinks)
+  const unlinkableRanges = findNodeRanges(contentWithMarkers, cannotContainLinks)
   return contentWithMarkers.replace(
     THREAD_REFERENCE_MARKER_PATTERN,
     (marker, keys: string, anchor: string, start: number) => {
@@ -140,11 +134,11 @@ export function applyMaterializedMomentThreadAnnotationCandidates(
   candidates: { threadId: string; anchorText: string }[],
 ): { content: string; invalidAnnotationCount: number; duplicateThreadIdCount: number } {
   const linkedIds = new Set(findLinkedThreadIds(content))
-  const plainTextRanges = findNodes(
+  const plainTextRanges = findNodeRanges(
     content,
     ({ type }, parents) => type === 'text' && !parents.some(cannotContainLinks),
   )
-  const newLinks: (TextRange & { link: string })[] = []
+  const newLinks: TextLink[] = []
   let invalidAnnotationCount = 0
   let duplicateThreadIdCount = 0
 
@@ -167,12 +161,21 @@ export function applyMaterializedMomentThreadAnnotationCandidates(
     linkedIds.add(threadId)
   }
 
-  let linkedContent = content
+  return { content: insertLinks(content, newLinks), invalidAnnotationCount, duplicateThreadIdCount }
+}
+
+/** The Markdown of a link, and the range of the text that it replaces. */
+interface TextLink extends TextRange {
+  link: string
+}
+
+function insertLinks(text: string, links: TextLink[]): string {
+  let linkedText = text
   // Insert the last link first, so that the positions of the others stay correct.
-  for (const { start, end, link } of newLinks.toSorted((a, b) => b.start - a.start)) {
-    linkedContent = linkedContent.slice(0, start) + link + linkedContent.slice(end)
+  for (const { start, end, link } of links.toSorted((a, b) => b.start - a.start)) {
+    linkedText = linkedText.slice(0, start) + link + linkedText.slice(end)
   }
-  return { content: linkedContent, invalidAnnotationCount, duplicateThreadIdCount }
+  return linkedText
 }
 
 const cannotContainLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 'code'].includes(type)
@@ -181,7 +184,7 @@ const cannotContainLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 
  * Returns the positions of all Markdown nodes that match. Returns none if the parser fails, because blocks are nested
  * too deeply.
  */
-function findNodes(markdown: string, isMatch: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
+function findNodeRanges(markdown: string, isMatch: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
   const ranges: TextRange[] = []
   const visit = (node: Nodes, parents: Nodes[]) => {
     const { start, end } = node.position ?? {}

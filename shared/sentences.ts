@@ -53,7 +53,7 @@ export function splitSentences(text: string): string[] {
 }
 
 function splitLine(line: string): string[] {
-  const sentences = segmenter.segment(markSentenceEnds(line))
+  const sentences = segmenter.segment(replaceAmbiguousFullStops(line))
   return Array.from(sentences, ({ segment, index }) => line.slice(index, index + segment.length))
 }
 
@@ -61,7 +61,9 @@ function splitLine(line: string): string[] {
  * Replaces each full stop that doesn't end a sentence by "X", and some that do by "!", so that the segmenter splits the
  * line at the right places. The result has the same length as the line, so the positions of the sentences are the same.
  */
-function markSentenceEnds(line: string): string {
-  const marked = line.replace(NO_SENTENCE_END, (match) => match.replaceAll('.', 'X')).replace(END_BEFORE_NUMBER, '!')
-  return HAS_CAPITALISED_SENTENCE.test(line) ? marked : marked.replace(END_BEFORE_LOWER_CASE, '!')
+function replaceAmbiguousFullStops(line: string): string {
+  const withoutFalseEnds = line.replace(NO_SENTENCE_END, (match) => match.replaceAll('.', 'X'))
+  const withEndsBeforeNumbers = withoutFalseEnds.replace(END_BEFORE_NUMBER, '!')
+  const isWithoutCapitals = !HAS_CAPITALISED_SENTENCE.test(line)
+  return isWithoutCapitals ? withEndsBeforeNumbers.replace(END_BEFORE_LOWER_CASE, '!') : withEndsBeforeNumbers
 }

@@ -8,18 +8,19 @@ import { inlineToMarkdown } from './inline-to-markdown.ts'
 
 export function blocksToMarkdown(blocks: EntryBlock[]): string {
   let markdown = ''
-  let previous: EntryBlock | undefined
+  let previousNonEmptyBlock: EntryBlock | undefined
   let number = 0
   for (const [index, block] of blocks.entries()) {
-    // After an empty line, the numbers begin again. So look at the block directly before, even if it is empty.
-    const continuesNumbers = isNumbered(block) && isNumbered(blocks[index - 1])
+    const previousBlock = blocks[index - 1]
+    // After an empty line, the numbers begin again. So this looks at the previous block, even if it is empty.
+    const continuesNumbers = isNumbered(block) && isNumbered(previousBlock)
     number = continuesNumbers ? number + 1 : Number(block.props?.start ?? 1)
-    const blockMarkdown = writeBlock(block, number)
+    const blockMarkdown = blockToMarkdown(block, number)
     if (!blockMarkdown.trim()) continue
-    const continuesList = continuesNumbers || (isUnnumberedItem(block) && isUnnumberedItem(previous))
-    if (markdown) markdown += continuesList ? '\n' : '\n\n'
+    const continuesBullets = isUnnumberedItem(block) && isUnnumberedItem(previousNonEmptyBlock)
+    if (markdown) markdown += continuesNumbers || continuesBullets ? '\n' : '\n\n'
     markdown += blockMarkdown
-    previous = block
+    previousNonEmptyBlock = block
   }
   return markdown
 }
@@ -34,14 +35,14 @@ const isUnnumberedItem = (block: EntryBlock | undefined) => isListItem(block) &&
  */
 const LIST_ITEM_BELOW_TEXT = /^(?:\*|1\.) ./
 
-function writeBlock(block: EntryBlock, number: number): string {
+function blockToMarkdown(block: EntryBlock, number: number): string {
   const childMarkdown = blocksToMarkdown(block.children ?? [])
-  if (isListItem(block)) return writeListItem(block, number, childMarkdown)
-  const ownMarkdown = writeOwnContent(block.type, block.props ?? {}, block.content)
+  if (isListItem(block)) return listItemToMarkdown(block, number, childMarkdown)
+  const ownMarkdown = ownContentToMarkdown(block.type, block.props ?? {}, block.content)
   return [ownMarkdown, childMarkdown].filter((text) => text.trim()).join('\n\n')
 }
 
-function writeListItem(item: EntryBlock, number: number, childMarkdown: string): string {
+function listItemToMarkdown(item: EntryBlock, number: number, childMarkdown: string): string {
   const marker = isNumbered(item) ? `${number}. ` : '* '
   const checkBox = item.type === 'checkListItem' ? `[${item.props?.checked ? 'x' : ' '}] ` : ''
   let text = checkBox + inlineToMarkdown(item.content)
@@ -50,7 +51,7 @@ function writeListItem(item: EntryBlock, number: number, childMarkdown: string):
   return marker + text.replace(/\n(?!\n)/g, `\n${indent}`)
 }
 
-function writeOwnContent(type: string | undefined, props: Record<string, unknown>, content: unknown): string {
+function ownContentToMarkdown(type: string | undefined, props: Record<string, unknown>, content: unknown): string {
   switch (type) {
     case 'heading':
       return `${'#'.repeat(Number(props.level ?? 1))} ${inlineToMarkdown(content, 'heading')}`
@@ -59,9 +60,9 @@ function writeOwnContent(type: string | undefined, props: Record<string, unknown
     case 'divider':
       return '***'
     case 'table':
-      return writeTable(content as TableContent)
+      return tableToMarkdown(content as TableContent)
     case 'image':
-      return writeImage(props)
+      return imageToMarkdown(props)
     default:
       return inlineToMarkdown(content)
   }
@@ -73,7 +74,7 @@ interface TableContent {
 }
 
 /** A Markdown table needs a header row. If the table has none, an empty one is written. */
-function writeTable({ headerRows, rows }: TableContent): string {
+function tableToMarkdown({ headerRows, rows }: TableContent): string {
   const markdownRows = rows.map(({ cells }) => cells.map((cell) => inlineToMarkdown(cell, 'cell')))
   const columnWidths = getColumnWidths(markdownRows)
   const writeRow = (cells: string[], filling = ' ') =>
@@ -90,7 +91,7 @@ function getColumnWidths(rows: string[][]): number[] {
   return widths
 }
 
-function writeImage({ url, name, caption }: Record<string, unknown>): string {
+function imageToMarkdown({ url, name, caption }: Record<string, unknown>): string {
   if (typeof url !== 'string' || !url) return ''
   const image = `![${inlineToMarkdown(name || caption, 'link')}](${url})`
   return caption && name !== caption ? `${image}\n\n${inlineToMarkdown(caption)}` : image

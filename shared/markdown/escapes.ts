@@ -12,7 +12,10 @@ export const removeMarkdownEscapes = (markdown: string) => markdown.replace(ESCA
 export function findTextInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words
   if (!markdown.includes('\\')) return null
-  // Let each punctuation character match with or without a backslash before it.
-  const pattern = removeMarkdownEscapes(words).replace(PUNCTUATION, (character) => `\\\\?\\${character}`)
-  return new RegExp(pattern).exec(markdown)?.[0] ?? null
+  const optionalBackslash = String.raw`\\?`
+  const patternWithOptionalEscapes = removeMarkdownEscapes(words).replace(PUNCTUATION, (character) => {
+    const literalCharacter = `\\${character}`
+    return optionalBackslash + literalCharacter
+  })
+  return new RegExp(patternWithOptionalEscapes).exec(markdown)?.[0] ?? null
 }

@@ -44,13 +44,16 @@ interface InlineItem {
   content?: unknown
 }
 
+const LINE_BREAKS_AT_EDGES = /^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g
+/** Matches at least four spaces, or a tab, at the beginning of a text. Markdown reads such a line as code. */
+const CODE_INDENTATION = /^(?: {4}| {0,3}\t)[ \t]*/
+
 export function inlineToMarkdown(content: unknown, context: Context = 'lines'): string {
   const inline = flattenContent(content)
   const markdown = insertSyntax(inline, findEscapes(inline, context), context)
   if (context === 'cell') return markdown.trim().replaceAll('|', '\\|')
-  // Remove line breaks at both ends, because their backslashes would be visible. Keep at most three spaces at the
-  // beginning, because Markdown reads a line with four as code.
-  return markdown.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
+  // At the edges of a text, the backslashes of line breaks would be visible.
+  return markdown.replace(LINE_BREAKS_AT_EDGES, '').replace(CODE_INDENTATION, '   ')
 }
 
 /** Collects the text of all inline items, and where its styles, links and URLs are. */
@@ -79,15 +82,19 @@ function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context
   const urlEnds = new Set(urls.map(({ end }) => end))
   const isAfterUrl = (offset: number) => urlEnds.has(offset) || beginsWithUrl(placeholders.get(offset - 1))
   const lineBreaks = findOffsets(text, /\n/g)
+  const characterToMarkdown = (offset: number): string => {
+    const character = text.charAt(offset)
+    if (character === '\n') return lineBreakToMarkdown(context, isAfterUrl(offset))
+    return placeholders.get(offset) ?? character
+  }
   const offsets = new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])
   let markdown = ''
   let copiedUntil = 0
   for (const offset of [...offsets].sort((a, b) => a - b)) {
-    markdown += text.slice(copiedUntil, offset) + (delimiters.get(offset) ?? '')
-    if (escapes.has(offset)) markdown += '\\'
-    const character = text.charAt(offset)
-    if (character === '\n') markdown += writeLineBreak(context, isAfterUrl(offset))
-    else markdown += placeholders.get(offset) ?? character
+    const unchangedText = text.slice(copiedUntil, offset)
+    const delimiter = delimiters.get(offset) ?? ''
+    const backslash = escapes.has(offset) ? '\\' : ''
+    markdown += unchangedText + delimiter + backslash + characterToMarkdown(offset)
     copiedUntil = offset + 1
   }
   return markdown + text.slice(copiedUntil)
@@ -104,7 +111,7 @@ function getDelimitersByOffset(styledRanges: StyledRange[]): Map<number, string>
   return delimiters
 }
 
-function writeLineBreak(context: Context, isAfterUrl: boolean): string {
+function lineBreakToMarkdown(context: Context, isAfterUrl: boolean): string {
   if (context !== 'lines') return ' '
   // Without a space, the backslash of the line break would become part of the URL.
   return isAfterUrl ? ' \\\n' : '\\\n'
@@ -118,21 +125,29 @@ function addContent(inline: InlineText, content: unknown): void {
     return
   }
   const { text, styles = {}, href, content: innerContent }: InlineItem = content
-  if (href) {
-    // A line break that was typed right after a URL belongs to the link in the editor. Add it after the link instead.
-    addPlaceholder(inline, writeLink(href, innerContent))
-    inline.text += /\s*$/.exec(contentToText(innerContent))?.[0] ?? ''
-  } else if (text === undefined) addContent(inline, innerContent)
+  if (href) addLink(inline, href, innerContent)
+  else if (text === undefined) addContent(inline, innerContent)
   else if (styles.code) addCode(inline, text)
-  else {
-    const start = inline.text.length
-    inline.text += text
-    for (const [style, delimiter] of Object.entries(STYLE_DELIMITERS)) {
-      if (!styles[style]) continue
-      const previous = inline.styledRanges.findLast((range) => range.delimiter === delimiter)
-      if (previous?.end === start) previous.end = inline.text.length
-      else inline.styledRanges.push({ start, end: inline.text.length, delimiter })
-    }
+  else addStyledText(inline, text, styles)
+}
+
+function addLink(inline: InlineText, href: string, content: unknown): void {
+  addPlaceholder(inline, linkToMarkdown(href, content))
+  // A line break that was typed right after a URL belongs to the link in the editor. Add it after the link instead.
+  const spacesAtEnd = /\s*$/.exec(contentToText(content))?.[0] ?? ''
+  inline.text += spacesAtEnd
+}
+
+function addStyledText(inline: InlineText, text: string, styles: Record<string, unknown>): void {
+  const start = inline.text.length
+  inline.text += text
+  const end = inline.text.length
+  for (const [style, delimiter] of Object.entries(STYLE_DELIMITERS)) {
+    if (!styles[style]) continue
+    const previousRange = inline.styledRanges.findLast((range) => range.delimiter === delimiter)
+    const continuesPreviousRange = previousRange?.end === start
+    if (continuesPreviousRange) previousRange.end = end
+    else inline.styledRanges.push({ start, end, delimiter })
   }
 }
 
@@ -141,7 +156,7 @@ function addPlaceholder(inline: InlineText, markdown: string): void {
   inline.text += PLACEHOLDER
 }
 
-function writeLink(href: string, content: unknown): string {
+function linkToMarkdown(href: string, content: unknown): string {
   const isBareUrl = contentToText(content).trim() === href && href.replace(URL_PATTERN, '') === ''
   if (isBareUrl) return href
   const label = inlineToMarkdown(content, 'link').trim()
@@ -168,17 +183,29 @@ function addCode(inline: InlineText, code: string): void {
  * punctuation outside as well.
  */
 function trimToValidStyleEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
-  let first = characterAt(text, start)
-  while (start < end && !isValidStyleEdge(first, characterBefore(text, start))) {
-    start += first.length
-    first = characterAt(text, start)
+  const validStart = findValidStyleStart(text, start, end)
+  const validEnd = findValidStyleEnd(text, validStart, end)
+  return { start: validStart, end: validEnd, delimiter }
+}
+
+function findValidStyleStart(text: string, start: number, end: number): number {
+  let validStart = start
+  while (validStart < end) {
+    const first = characterAt(text, validStart)
+    if (isValidStyleEdge(first, characterBefore(text, validStart))) break
+    validStart += first.length
   }
-  let last = characterBefore(text, end)
-  while (start < end && !isValidStyleEdge(last, characterAt(text, end))) {
-    end -= last.length
-    last = characterBefore(text, end)
+  return validStart
+}
+
+function findValidStyleEnd(text: string, start: number, end: number): number {
+  let validEnd = end
+  while (start < validEnd) {
+    const last = characterBefore(text, validEnd)
+    if (isValidStyleEdge(last, characterAt(text, validEnd))) break
+    validEnd -= last.length
   }
-  return { start, end, delimiter }
+  return validEnd
 }
 
 function isValidStyleEdge(inside: string, outside: string): boolean {
@@ -187,7 +214,8 @@ function isValidStyleEdge(inside: string, outside: string): boolean {
   // An emoji consists of two code units. It doesn't count as punctuation, because some Markdown parsers don't see it as
   // such.
   const isEmoji = outside.length > 1
-  return /\s/.test(outside) || (PUNCTUATION.test(outside) && !isEmoji)
+  const isPunctuationOutside = PUNCTUATION.test(outside) && !isEmoji
+  return isPunctuationOutside || /\s/.test(outside)
 }
 
 const PUNCTUATION = /[\p{P}\p{S}\ufffc]/u
@@ -201,9 +229,9 @@ const characterBefore = (text: string, offset: number) => [...text.slice(Math.ma
 function nestRanges(ranges: StyledRange[]): StyledRange[] {
   const nested: StyledRange[] = []
   for (const range of ranges.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
-    const outerEnds = nested.filter(({ end }) => range.start < end).map(({ end }) => end)
-    const end = Math.min(range.end, ...outerEnds)
-    if (range.start < end) nested.push({ ...range, end })
+    const outerRanges = nested.filter(({ end }) => range.start < end)
+    const endInsideOuterRanges = Math.min(range.end, ...outerRanges.map(({ end }) => end))
+    if (range.start < endInsideOuterRanges) nested.push({ ...range, end: endInsideOuterRanges })
   }
   return nested
 }
@@ -217,7 +245,9 @@ const URL_PATTERN = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?
  */
 function excludePartialUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
   const findUrlAround = (offset: number) => urls.find((url) => url.start < offset && offset < url.end)
-  return { start: findUrlAround(start)?.end ?? start, end: findUrlAround(end)?.start ?? end, delimiter }
+  const urlAtStart = findUrlAround(start)
+  const urlAtEnd = findUrlAround(end)
+  return { start: urlAtStart?.end ?? start, end: urlAtEnd?.start ?? end, delimiter }
 }
 
 /**
@@ -261,7 +291,7 @@ function findEscapes(inline: InlineText, context: Context): Set<number> {
     ...findOffsets(textWithoutUrls, SYNTAX_ANYWHERE),
     ...findOffsets(text, BRACKET_BEFORE_URL),
     ...findSyntaxAtStyleEdges(textWithoutUrls, styledRanges),
-    ...findPairedSyntax(textWithoutUrls, inline),
+    ...findPossiblePairOffsets(textWithoutUrls, inline),
     ...findSyntaxInContext(textWithoutUrls, styledRanges, context),
   ])
 }
@@ -288,31 +318,44 @@ function findSyntaxAtStyleEdges(text: string, styledRanges: StyledRange[]): numb
   return offsets.filter((offset) => /[\\*~`_]/.test(text.charAt(offset)))
 }
 
-function findPairedSyntax(textWithoutUrls: string, { text, styledRanges, placeholders, urls }: InlineText): number[] {
+/** Returns the positions of the characters that Markdown could read as a pair, such as the two "*" in "2*3*4". */
+function findPossiblePairOffsets(textWithoutUrls: string, inline: InlineText): number[] {
   return Object.entries(PAIRED_SYNTAX).flatMap(([character, pattern]) => {
     const offsets = findOffsets(textWithoutUrls, pattern)
-    const isAlreadySyntax =
-      styledRanges.some(({ delimiter }) => delimiter.startsWith(character)) ||
-      urls.some(({ end }) => text.charAt(end - 1) === character) ||
-      (character === '`' && placeholders.size + offsets.length > 1)
-    if (isAlreadySyntax) return offsets
-    // A character only begins a pair if no space follows it. A line break doesn't count as a space, because it is
-    // written with a backslash.
-    const opening = offsets.filter((offset) => /[\S\n]/.test(textWithoutUrls.charAt(offset + 1)))
-    const closing = offsets.filter((offset) => /\S/.test(textWithoutUrls.charAt(offset - 1)))
-    const firstOpening = opening[0] ?? Number.POSITIVE_INFINITY
-    const lastClosing = closing.at(-1) ?? 0
-    return firstOpening < lastClosing ? [...opening, ...closing] : []
+    return mustEscapeAll(character, offsets.length, inline) ? offsets : findPairs(textWithoutUrls, offsets)
   })
 }
 
+/**
+ * Returns whether each occurrence of a character has to be escaped. Even a single one could form a pair with a
+ * character that the program writes as syntax.
+ */
+function mustEscapeAll(character: string, count: number, inline: InlineText): boolean {
+  const { text, styledRanges, placeholders, urls } = inline
+  const isInDelimiter = styledRanges.some(({ delimiter }) => delimiter.startsWith(character))
+  const isAtEndOfUrl = urls.some(({ end }) => text.charAt(end - 1) === character)
+  const isOneOfSeveralBackticks = character === '`' && placeholders.size + count > 1
+  return isInDelimiter || isAtEndOfUrl || isOneOfSeveralBackticks
+}
+
+function findPairs(text: string, offsets: number[]): number[] {
+  // A character only begins a pair if no space follows it. A line break doesn't count as a space, because it is written
+  // with a backslash.
+  const openingOffsets = offsets.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
+  const closingOffsets = offsets.filter((offset) => /\S/.test(text.charAt(offset - 1)))
+  const firstOpening = openingOffsets[0] ?? Number.POSITIVE_INFINITY
+  const lastClosing = closingOffsets.at(-1) ?? 0
+  const hasPair = firstOpening < lastClosing
+  return hasPair ? [...openingOffsets, ...closingOffsets] : []
+}
+
 function findSyntaxAtLineStarts(text: string, styledRanges: StyledRange[]): number[] {
-  const escapes: number[] = []
-  for (const { index: start, 0: match } of text.matchAll(SYNTAX_AT_LINE_START)) {
-    const end = start + match.length
+  const syntaxOffsets: number[] = []
+  for (const { index: lineStart, 0: textBeforeSyntax } of text.matchAll(SYNTAX_AT_LINE_START)) {
+    const syntaxOffset = lineStart + textBeforeSyntax.length
     // If a style begins here, its delimiter comes first, so the line doesn't begin with the syntax character.
-    const beginsWithStyle = styledRanges.some((range) => start <= range.start && range.start <= end)
-    if (!beginsWithStyle) escapes.push(end)
+    const beginsWithStyle = styledRanges.some(({ start }) => lineStart <= start && start <= syntaxOffset)
+    if (!beginsWithStyle) syntaxOffsets.push(syntaxOffset)
   }
-  return escapes
+  return syntaxOffsets
 }

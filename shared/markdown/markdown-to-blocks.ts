@@ -79,7 +79,8 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   const hasCheckBox = typeof item.checked === 'boolean'
   // If `literalTypes` contains "listItem", only the check box stays text ("[x]" or "[ ]"). The rest of the item is
   // converted.
-  if (hasCheckBox && !source.literalTypes.includes('listItem')) {
+  const keepsCheckBoxAsText = source.literalTypes.includes('listItem')
+  if (hasCheckBox && !keepsCheckBoxAsText) {
     return { type: 'checkListItem', props: { checked: item.checked }, content, children }
   }
   if (hasCheckBox) content.unshift(createTextItem(item.checked ? '[x] ' : '[ ] '))
@@ -92,8 +93,13 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
  * Returns whether the numbers of a list follow each other. The editor numbers its lists itself, so it would change the
  * dates in lines such as "24. Dezember" and "31. Dezember".
  */
-const hasConsecutiveNumbers = ({ start, children }: List) =>
-  children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
+function hasConsecutiveNumbers({ start, children }: List): boolean {
+  const firstNumber = start ?? 1
+  return children.every(({ data }, index) => {
+    const expectedNumber = firstNumber + index
+    return !data?.marker || Number.parseInt(data.marker, 10) === expectedNumber
+  })
+}
 
 function toNumberedParagraphs(list: List, source: Source): EntryBlock[] {
   return list.children.flatMap((item) => {

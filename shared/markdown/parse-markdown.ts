@@ -58,9 +58,10 @@ function storeListMarker(this: CompileContext, token: Token): void {
  * parsing everything else.
  */
 function withoutEmailLinks({ text, ...syntax }: Syntax): Syntax {
-  const textSyntax: Record<string, NonNullable<Syntax['text']>[number]> = {}
-  for (const [characterCode, constructs] of Object.entries(text ?? {})) {
-    const otherConstructs = [constructs ?? []].flat().filter(({ name }) => name !== 'emailAutolink')
+  const textSyntax: NonNullable<Syntax['text']> = {}
+  for (const [characterCode, constructs = []] of Object.entries(text ?? {})) {
+    const constructList = Array.isArray(constructs) ? constructs : [constructs]
+    const otherConstructs = constructList.filter(({ name }) => name !== 'emailAutolink')
     if (otherConstructs.length > 0) textSyntax[characterCode] = otherConstructs
   }
   return { ...syntax, text: textSyntax }
