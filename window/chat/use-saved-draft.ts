@@ -17,17 +17,17 @@ export function useSavedDraft(load: () => Promise<string>, save: (text: string) 
   )
 
   useEffect(() => {
-    let isMounted = true
+    let isViewOpen = true
     const restoreText = (storedText: string) => {
-      const completeText = appendTypedText(storedText, latestText.current)
-      // Save what was typed while loading, even if the view has been closed since.
-      if (latestText.current) save(completeText)
-      if (isMounted) updateText(completeText)
+      const textTypedWhileLoading = latestText.current
+      const completeText = appendTypedText(storedText, textTypedWhileLoading)
+      if (textTypedWhileLoading) save(completeText) // even if the view has been closed since
+      if (isViewOpen) updateText(completeText)
       isLoaded.current = true
     }
     load().then(restoreText, () => restoreText(''))
     return () => {
-      isMounted = false
+      isViewOpen = false
     }
   }, [load, save, updateText])
 

@@ -58,21 +58,27 @@ function createGradient(chapterId: string, palette: CoverPalette): Partial<Grain
     color1: palette.light,
     color2: palette.base,
     color3: palette.accent,
-    colorBalance: (((shapeHash >>> 4) % 21) - 10) / 100,
-    blendAngle: shapeHash % 360,
-    blendSoftness: 0.1 + ((shapeHash >>> 12) % 13) / 100,
-    warpStrength: 1.4 + (shapeHash % 21) / 10,
-    warpFrequency: 3 + ((shapeHash >>> 8) % 36) / 10,
-    warpAmplitude: 35 + ((shapeHash >>> 16) % 16),
-    rotationAmount: 200 + ((shapeHash >>> 6) % 501),
-    noiseScale: 1.6 + ((shapeHash >>> 18) % 21) / 10,
-    centerX: (((shapeHash >>> 10) % 33) - 16) / 100,
-    centerY: (((shapeHash >>> 20) % 25) - 12) / 100,
-    zoom: 0.8 + ((shapeHash >>> 14) % 41) / 100,
-    grainAmount: 0.18 + (textureHash % 19) / 100,
-    grainScale: 0.8 + ((textureHash >>> 8) % 33) / 10,
+    colorBalance: pickInteger(shapeHash >>> 4, -10, 10) / 100,
+    blendAngle: pickInteger(shapeHash, 0, 359),
+    blendSoftness: pickInteger(shapeHash >>> 12, 10, 22) / 100,
+    warpStrength: pickInteger(shapeHash, 14, 34) / 10,
+    warpFrequency: pickInteger(shapeHash >>> 8, 30, 65) / 10,
+    warpAmplitude: pickInteger(shapeHash >>> 16, 35, 50),
+    rotationAmount: pickInteger(shapeHash >>> 6, 200, 700),
+    noiseScale: pickInteger(shapeHash >>> 18, 16, 36) / 10,
+    centerX: pickInteger(shapeHash >>> 10, -16, 16) / 100,
+    centerY: pickInteger(shapeHash >>> 20, -12, 12) / 100,
+    zoom: pickInteger(shapeHash >>> 14, 80, 120) / 100,
+    grainAmount: pickInteger(textureHash, 18, 36) / 100,
+    grainScale: pickInteger(textureHash >>> 8, 8, 40) / 10,
     contrast: 1.08,
     gamma: 1,
     saturation: 1.08,
   }
+}
+
+/** Turns a hash into an integer from `min` to `max`. */
+function pickInteger(hash: number, min: number, max: number): number {
+  const valueCount = max - min + 1
+  return min + (hash % valueCount)
 }

@@ -1,7 +1,8 @@
-import { type CSSProperties, type ReactNode, type RefObject, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
 import type { ChapterGallery } from '#shared/chapter-gallery.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { useSceneGalleryOptions } from '../../data/chapters.ts'
+import { useHasBeenTrue } from '../../state/use-has-been-true.ts'
 import { Button } from '../../ui/button.tsx'
 import { Carousel, CarouselContent, CarouselItem, useCarousel } from '../../ui/carousel.tsx'
 import { cn } from '../../ui/cn.ts'
@@ -27,12 +28,12 @@ interface SceneGalleryProps {
 /** The images of a scene, with a button for choosing others. */
 export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryProps) {
   const container = useRef<HTMLDivElement>(null)
-  const wasNear = useWasNear(container)
+  const hasBeenNearViewport = useHasBeenTrue(useIsNearViewport(container, LOADING_MARGIN_PX))
   const [isEditing, setEditing] = useState(false)
   const editButtonRef = useRef<HTMLButtonElement>(null)
   const [openIndex, setOpenIndex] = useState<number>()
 
-  const options = useSceneGalleryOptions(period, targetId, wasNear || isEditing)
+  const options = useSceneGalleryOptions(period, targetId, hasBeenNearViewport || isEditing)
   const items = toGalleryItems(gallery.images, options.data?.images)
   const isCarousel = shouldUseCarousel(gallery.layout, items.length)
   const canEdit = items.length > 0 || Boolean(options.data?.images.length)
@@ -104,14 +105,6 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
       )}
     </div>
   )
-}
-
-/** Returns whether the element is or was close to the visible area. */
-function useWasNear(element: RefObject<HTMLElement | null>): boolean {
-  const isNear = useIsNearViewport(element, LOADING_MARGIN_PX)
-  const [wasNear, setWasNear] = useState(false)
-  if (isNear && !wasNear) setWasNear(true)
-  return wasNear
 }
 
 function shouldUseCarousel(layout: ChapterGallery['layout'], imageCount: number): boolean {

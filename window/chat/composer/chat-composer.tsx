@@ -109,7 +109,7 @@ export function ChatComposer({
     const markdown = readComposerMarkdown(editor)
     const message = (journalMemoryEnabled ? markdown : stripReflectionContextLinks(markdown)).trim()
     if (!message) return
-    focus.restoreLater()
+    focus.rememberFocus()
     void submit(async () => {
       setError(null)
       const sourceProblem = journalMemoryEnabled ? await findSourceProblem(message, reflectionId) : null
@@ -151,7 +151,7 @@ export function ChatComposer({
           Message
         </span>
         <div
-          onFocusCapture={focus.restoreLater}
+          onFocusCapture={focus.rememberFocus}
           onBlurCapture={focus.handleBlur}
           onKeyDownCapture={(event: KeyboardEvent) =>
             editor && handleComposerKeyDown(event, { editor, suggestions: suggestions.current, send })
@@ -244,17 +244,17 @@ function useSingleSubmission() {
  */
 function useFocusRestoration(isEditable: boolean, focusEnd: () => void) {
   const form = useRef<HTMLFormElement>(null)
-  const shouldRestore = useRef(false)
+  const hadFocus = useRef(false)
   useEffect(() => {
-    if (isEditable && shouldRestore.current && form.current && canTakeFocus(form.current)) focusEnd()
+    if (isEditable && hadFocus.current && form.current && canTakeFocus(form.current)) focusEnd()
   }, [isEditable, focusEnd])
   return {
     form,
-    restoreLater: () => {
-      shouldRestore.current = true
+    rememberFocus: () => {
+      hadFocus.current = true
     },
     handleBlur: ({ relatedTarget: newlyFocusedElement }: FocusEvent) => {
-      if (newlyFocusedElement) shouldRestore.current = false
+      if (newlyFocusedElement) hadFocus.current = false
     },
   }
 }

@@ -29,7 +29,8 @@ export function setComposerMarkdown(editor: ComposerBlockNoteEditor, text: strin
  * Inserts text at the start of the message without moving the cursor. Only the first paragraph of the text is inserted.
  */
 export function prependMarkdown(editor: ComposerBlockNoteEditor, text: string): void {
-  const [{ content } = {}] = toMessageBlocks(text)
+  const firstBlock = toMessageBlocks(text)[0]
+  const content = firstBlock?.content
   if (!Array.isArray(content)) return
   editor.transact((transaction) => {
     transaction.setMeta('addToHistory', false)

@@ -30,27 +30,44 @@ export async function searchMentionSources(
   contextEntryDate?: DayKey,
 ): Promise<MentionSuggestion[]> {
   const search = resolveSearchState({ query, debounced: query, searchType: 'all', open: true })
-  const { searchTerm, hasInput, isTooShortQuery, resolvedSort } = search
-  if (isTooShortQuery) return [{ query, status: 'Type at least two characters to search.' }]
+  const { searchTerm, hasInput, isTooShortQuery } = search
+  const createStatusRow = (status: string) => [{ query, status }]
+  if (isTooShortQuery) return createStatusRow('Type at least two characters to search.')
   try {
-    // Many texts contain "May" or "today". If the user types a date, offer the entry of that day first.
-    const day = hasInput ? parseSearchDate(searchTerm) : contextEntryDate
-    const [entriesOfDay, { results: matches }] = await Promise.all([
-      day ? findEntryOfDay(day) : [],
-      searchJournal(searchTerm, { sort: resolvedSort }),
-    ])
-    const results = toMentionResults([...entriesOfDay, ...matches], reflectionId, hasInput)
-    if (results.length === 0) {
-      return [{ query, status: hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.' }]
-    }
-    const limit = hasInput ? MAX_SEARCH_RESULTS : MAX_RECENT_ITEMS
-    return results.slice(0, limit).map((result) => ({ query, result }))
+    const results = hasInput
+      ? await findMatchingItems(searchTerm, reflectionId)
+      : await findRecentItems(contextEntryDate, reflectionId)
+    if (results.length > 0) return results.map((result) => ({ query, result }))
+    return createStatusRow(hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.')
   } catch {
-    return [{ query, status: 'Couldn’t search your journal. Try again.' }]
+    return createStatusRow('Couldn’t search your journal. Try again.')
   }
 }
 
-async function findEntryOfDay(day: DayKey): Promise<SearchResult[]> {
+async function findMatchingItems(searchTerm: string, reflectionId: string | undefined): Promise<MentionResult[]> {
+  // Many texts contain "May" or "today". If the user types a date, offer the entry of that day first.
+  const day = parseSearchDate(searchTerm)
+  const [entriesOfDay, { results: matches }] = await Promise.all([
+    findEntriesOfDay(day),
+    searchJournal(searchTerm, { sort: 'relevance' }),
+  ])
+  return toMentionResults([...entriesOfDay, ...matches], reflectionId, true).slice(0, MAX_SEARCH_RESULTS)
+}
+
+/** Finds the newest items of the journal. The entry of `contextEntryDate` comes first. */
+async function findRecentItems(
+  contextEntryDate: DayKey | undefined,
+  reflectionId: string | undefined,
+): Promise<MentionResult[]> {
+  const [entriesOfDay, { results: newestItems }] = await Promise.all([
+    findEntriesOfDay(contextEntryDate),
+    searchJournal('', { sort: 'newest' }),
+  ])
+  return toMentionResults([...entriesOfDay, ...newestItems], reflectionId, false).slice(0, MAX_RECENT_ITEMS)
+}
+
+async function findEntriesOfDay(day: DayKey | undefined): Promise<SearchResult[]> {
+  if (!day) return []
   const { results } = await searchJournal('', { type: 'entries', fromDate: day, toDate: day, limit: 1 })
   return results
 }
@@ -119,11 +136,14 @@ export function parseSearchDate(text: string, now = new Date()): DayKey | undefi
   const hasYear = /\d{4}/.test(typed)
   const maxYearsAgo = hasYear ? 0 : MAX_YEARS_BETWEEN_LEAP_DAYS
   for (let yearsAgo = 0; yearsAgo <= maxYearsAgo; yearsAgo++) {
-    const referenceDate = subYears(now, yearsAgo) // `parse` takes the year from here if none was typed
-    for (const dateFormat of DATE_FORMATS) {
-      const day = parse(typed.replace(',', ''), dateFormat, referenceDate)
-      if (isValid(day) && (hasYear || day <= now)) return toDayKey(day)
-    }
+    const day = parseDate(typed, subYears(now, yearsAgo))
+    if (day && (hasYear || day <= now)) return toDayKey(day)
   }
   return undefined
+}
+
+/** Parses a typed date. If it has no year, it gets the year of `referenceDate`. */
+function parseDate(typed: string, referenceDate: Date): Date | undefined {
+  const typedWithoutComma = typed.replace(',', '')
+  return DATE_FORMATS.map((dateFormat) => parse(typedWithoutComma, dateFormat, referenceDate)).find(isValid)
 }

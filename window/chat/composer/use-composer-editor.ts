@@ -129,55 +129,75 @@ function pasteIntoMessage({ event, editor, defaultPasteHandler }: PasteContext):
   })
 }
 
-/** Synchronises the text of the editor with `value`, which the parent component stores. */
-function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onValueChange: (text: string) => void) {
+interface TextSync {
   /**
    * The texts that were passed to `onValueChange`, oldest first. The editor shows the last one. The parent may pass the
    * others back as `value` a moment later, and these must not replace what the user has typed since.
    */
-  const reportedTexts = useRef<string[]>([])
-  const isReplacingText = useRef(false)
+  reportedTexts: string[]
+  /** Whether the program is replacing the text of the editor. Such a change isn't reported to the parent. */
+  isReplacingText: boolean
+}
 
-  const reportChange = useEffectEvent(() => {
-    if (!editor || isReplacingText.current) return
-    const text = readComposerMarkdown(editor)
-    if (text === reportedTexts.current.at(-1)) return
-    reportedTexts.current.push(text)
-    onValueChange(text)
-  })
-  useEffect(() => editor?.onChange(() => reportChange()), [editor])
-
+/** Synchronises the text of the editor with `value`, which the parent component stores. */
+function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onValueChange: (text: string) => void) {
+  const sync = useRef<TextSync>({ reportedTexts: [], isReplacingText: false })
+  useChangeReports(editor, sync, onValueChange)
   useLayoutEffect(() => {
-    if (!editor) return
-    const reportedIndex = reportedTexts.current.indexOf(value)
-    const isReportedText = reportedIndex >= 0
-    if (isReportedText) {
-      reportedTexts.current.splice(0, reportedIndex) // the parent has replaced the older texts
-      return
-    }
-    const shownText = reportedTexts.current.at(-1) ?? ''
-    const addedText = findAddedStart(shownText, value)
-    if (addedText) return prependMarkdown(editor, addedText)
-    isReplacingText.current = true
-    setComposerMarkdown(editor, value)
-    isReplacingText.current = false
-    reportedTexts.current = [value]
+    if (editor) showValue(editor, sync.current, value)
   }, [editor, value])
 
   // A new editor starts empty, so forget the texts of the previous one.
   useLayoutEffect(
     () => () => {
-      reportedTexts.current = []
+      sync.current.reportedTexts = []
     },
     [editor],
   )
+}
+
+/** Reports the text to the parent component whenever the user has changed it. */
+function useChangeReports(
+  editor: ComposerBlockNoteEditor | null,
+  sync: RefObject<TextSync>,
+  onValueChange: (text: string) => void,
+) {
+  const reportChange = useEffectEvent(() => {
+    const { reportedTexts, isReplacingText } = sync.current
+    if (!editor || isReplacingText) return
+    const text = readComposerMarkdown(editor)
+    if (text === reportedTexts.at(-1)) return
+    reportedTexts.push(text)
+    onValueChange(text)
+  })
+  useEffect(() => editor?.onChange(() => reportChange()), [editor])
+}
+
+/** Shows the value in the editor, unless the parent component has got it from the editor. */
+function showValue(editor: ComposerBlockNoteEditor, sync: TextSync, value: string): void {
+  const reportedIndex = sync.reportedTexts.indexOf(value)
+  const isReportedText = reportedIndex >= 0
+  if (isReportedText) {
+    sync.reportedTexts.splice(0, reportedIndex) // the parent has replaced the older texts
+    return
+  }
+  const shownText = sync.reportedTexts.at(-1) ?? ''
+  const addedText = findAddedPrefix(shownText, value)
+  if (addedText) {
+    prependMarkdown(editor, addedText)
+    return
+  }
+  sync.isReplacingText = true
+  setComposerMarkdown(editor, value)
+  sync.isReplacingText = false
+  sync.reportedTexts = [value]
 }
 
 /**
  * Returns what was added at the start of the text. Returns an empty string if lines were added, or if anything else has
  * changed.
  */
-function findAddedStart(oldText: string, newText: string): string {
+function findAddedPrefix(oldText: string, newText: string): string {
   if (!oldText || !newText.endsWith(oldText)) return ''
   const addedText = newText.slice(0, -oldText.length)
   const isOneLine = !addedText.includes('\n')

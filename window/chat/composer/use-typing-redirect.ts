@@ -28,23 +28,33 @@ export function useTypingRedirect({ composer, isEditable, focusEnd, appendText }
       const isForComposer =
         isTypedCharacter(event) && !isTextField(target) && isInSameConversation(target, composerElement)
       if (!isForComposer) return
-      // Leave the space bar to the focused button, unless the space continues buffered text.
-      if (key === ' ' && (isEditable || bufferedText === '')) return
-      if (isEditable) return focusEnd() // the browser then types the character into the composer
-      event.preventDefault()
-      bufferedText += key
-      lastBufferedAt = performance.now()
+      const isForButton = key === ' ' // the space bar presses the focused button
+      if (!isEditable) bufferCharacter(event)
+      else if (!isForButton) focusEnd() // the browser then types the character into the composer
     }
     document.addEventListener('keydown', handleKeyDown)
     return () => document.removeEventListener('keydown', handleKeyDown)
   }, [composer, isEditable, focusEnd])
 
   useLayoutEffect(() => {
-    if (!isEditable || !bufferedText || !composer.current || !isFocusInConversation(composer.current)) return
-    const isExpired = performance.now() - lastBufferedAt >= MAX_BUFFER_AGE_MS
-    if (!isExpired) appendText(bufferedText)
-    bufferedText = ''
+    const canInsertText = isEditable && composer.current && isFocusInConversation(composer.current)
+    if (canInsertText) insertBufferedText(appendText)
   }, [composer, isEditable, appendText])
+}
+
+function bufferCharacter(event: KeyboardEvent): void {
+  // Leave the space bar to the focused button, unless the space continues buffered text.
+  const isForButton = event.key === ' ' && bufferedText === ''
+  if (isForButton) return
+  event.preventDefault()
+  bufferedText += event.key
+  lastBufferedAt = performance.now()
+}
+
+function insertBufferedText(appendText: (text: string) => void): void {
+  const isExpired = performance.now() - lastBufferedAt >= MAX_BUFFER_AGE_MS
+  if (bufferedText && !isExpired) appendText(bufferedText)
+  bufferedText = ''
 }
 
 /** Returns whether the focus is in the composer's conversation, but not in another text field. */
@@ -69,8 +79,11 @@ const isTextField = (target: EventTarget | null) => target instanceof Element &&
 function isInSameConversation(element: EventTarget | null, composer: HTMLElement): boolean {
   const isComposerHidden = composer.closest('[hidden], [inert], [aria-hidden=true]') !== null
   if (!(element instanceof Element) || isComposerHidden) return false
+
   const view = composer.closest('[role=tabpanel], [role=dialog], #root')
-  const isInSameView = element.contains(composer) || view?.contains(element) === true
+  const isInSameView = view?.contains(element) === true
+  const isAroundComposer = element.contains(composer)
   const controlledElement = document.getElementById(element.getAttribute('aria-controls') ?? '')
-  return isInSameView || controlledElement?.contains(composer) === true
+  const showsAndHidesComposer = controlledElement?.contains(composer) === true
+  return isInSameView || isAroundComposer || showsAndHidesComposer
 }

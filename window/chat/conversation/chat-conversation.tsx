@@ -77,7 +77,7 @@ export function ChatConversation(props: ChatConversationProps) {
   useStartFirstReply(props, session.startEntryTurn)
   const { scroller, scrollToNewPrompt, composerRef } = useMessageScroller(initialMessageId, session.messages)
   const sourcesPanel = useOverviewPanelState('reflect.overviewOpen')
-  const closeSourcesPanel = useSourcesToggle(presentation === 'page', sourcesPanel)
+  const closeSourcesPanel = useSourcesToggleInTitleBar(presentation === 'page', sourcesPanel)
   const isPanelFloating = presentation === 'page' && sourcesPanel.isOpen && sourcesPanel.isDesktop
 
   return (
@@ -190,7 +190,7 @@ function useStartFirstReply(
 }
 
 /** Adds the button that opens the sources panel to the title bar. Returns a function that closes the panel. */
-function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
+function useSourcesToggleInTitleBar(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
   const button = useRef<HTMLButtonElement>(null)
   const titleBarContent = useMemo(() => {
     if (!isPage) return undefined

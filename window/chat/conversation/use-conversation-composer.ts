@@ -39,14 +39,20 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     return isStored
   }
 
+  /**
+   * Restores the earlier text after the composer has emptied itself. By then, the user may have typed something new.
+   */
+  const restoreDraftAfterSending = (previousDraft: string) => {
+    setTimeout(() => write(appendTypedText(previousDraft, latestText.current)))
+  }
+
   const sendEditedPrompt = async (prompt: string, { messageId, previousDraft }: RewindState): Promise<boolean> => {
     try {
       const { id } = await rewind.commit({ messageId, draft: prompt, model: settings.model })
       setError(null)
       clearError()
       void startEntryTurn(id)
-      // Restore the earlier text after the composer has emptied itself. By then, the user may have typed something new.
-      setTimeout(() => write(appendTypedText(previousDraft, latestText.current)))
+      restoreDraftAfterSending(previousDraft)
       return true
     } catch {
       setError(COMMIT_ERROR)

@@ -14,23 +14,32 @@ export function useMarkReplyAsSeen(reflectionId: string, messages: ChatViewMessa
 
   useEffect(() => {
     if (!visibleReplyId) return
-    const markAsSeen = () => {
-      if (!isWindowInFront() || pendingId.current === visibleReplyId) return
+    return onWindowInFront(() => {
+      if (pendingId.current === visibleReplyId) return
       pendingId.current = visibleReplyId
       acknowledge({ reflectionId, assistantMessageId: visibleReplyId })
         .catch(() => {}) // it is tried again when the window gets the focus
         .finally(() => {
           if (pendingId.current === visibleReplyId) pendingId.current = undefined
         })
-    }
-    markAsSeen()
-    window.addEventListener('focus', markAsSeen)
-    document.addEventListener('visibilitychange', markAsSeen)
-    return () => {
-      window.removeEventListener('focus', markAsSeen)
-      document.removeEventListener('visibilitychange', markAsSeen)
-    }
+    })
   }, [visibleReplyId, reflectionId, acknowledge])
 }
 
-const isWindowInFront = () => document.visibilityState === 'visible' && document.hasFocus()
+/**
+ * Calls the listener immediately if the window is in front, and whenever it comes to the front. Returns a function that
+ * removes the listener.
+ */
+function onWindowInFront(listener: () => void): () => void {
+  const callIfInFront = () => {
+    const isInFront = document.visibilityState === 'visible' && document.hasFocus()
+    if (isInFront) listener()
+  }
+  callIfInFront()
+  window.addEventListener('focus', callIfInFront)
+  document.addEventListener('visibilitychange', callIfInFront)
+  return () => {
+    window.removeEventListener('focus', callIfInFront)
+    document.removeEventListener('visibilitychange', callIfInFront)
+  }
+}

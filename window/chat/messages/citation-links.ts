@@ -27,8 +27,11 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
     .replace(CITATION_LINK_PATTERN, (_marker, anchor: string, key: string) => toLink(anchor, key))
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, anchor: string) => toLink(anchor, key))
     .replace(LEGACY_CITATION_MARKER_PATTERN, '')
-  return escapeRepeatedMarkers(normalizeHeadingMarkers(contentWithLinks))
+  return repairMarkdown(contentWithLinks)
 }
+
+/** Corrects what models get wrong in Markdown. */
+const repairMarkdown = (text: string) => escapeRepeatedListAndQuoteMarkers(normalizeHeadingMarkers(text))
 
 /**
  * Escapes a link text, so that characters such as "*" are shown as they are. Old escapes are removed first, because the
@@ -45,9 +48,9 @@ const LIST_MARKER = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
  * Matches 100 or more markers of quotes and lists at the beginning of a line, such as "> > > >". A model can repeat
  * them endlessly. Each marker would nest the text one level deeper, until the page crashes whenever it shows the reply.
  */
-const REPEATED_MARKERS = new RegExp(String.raw`^(?:[ \t]*(?:>|${LIST_MARKER})){100,}`, 'gm')
-const escapeRepeatedMarkers = (text: string) =>
-  text.replace(REPEATED_MARKERS, (markers) => markers.replace(/[-+*>.)]/g, '\\$&'))
+const REPEATED_LIST_AND_QUOTE_MARKERS = new RegExp(String.raw`^(?:[ \t]*(?:>|${LIST_MARKER})){100,}`, 'gm')
+const escapeRepeatedListAndQuoteMarkers = (text: string) =>
+  text.replace(REPEATED_LIST_AND_QUOTE_MARKERS, (markers) => markers.replace(/[-+*>.)]/g, '\\$&'))
 
 /** Returns what a click on a source opens, or null for an entry without a date. */
 export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCitation): SourceTarget | null {
@@ -89,7 +92,7 @@ const isSameUrl = (text: string, href: string) => URL.canParse(text) && new URL(
 /** Returns the Markdown of a reply for the clipboard, without citations, and with the URLs of links as visible text. */
 export function replyCopyText(content: string, citations: ReflectionCitation[]): string {
   const contentWithoutCitations = citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))
-  return replaceLinksByText(escapeRepeatedMarkers(contentWithoutCitations))
+  return replaceLinksByText(escapeRepeatedListAndQuoteMarkers(contentWithoutCitations))
 }
 
 const MAX_NESTED_LINKS = 10
@@ -98,13 +101,18 @@ const MAX_NESTED_LINKS = 10
  * Replaces each link by its text and its URL. If the user pastes the reply into an entry, a link would work there, and
  * its text could hide where it leads.
  */
-function replaceLinksByText(markdown: string, depth = 0): string {
+function replaceLinksByText(markdown: string): string {
+  let text = markdown
+  // Search several times. In `[[a](b)](c)`, the outer brackets only become a link when the inner link has been
+  // replaced.
+  for (let depth = 0; depth < MAX_NESTED_LINKS; depth++) {
+    const textWithoutLinks = replaceNodes(text, linkToText)
+    const hadNoLinks = textWithoutLinks === text
+    if (hadNoLinks) return replaceNodes(text, breakLinksOfBlockNote)
+    text = textWithoutLinks
+  }
   // Only a model that repeats itself endlessly nests links so deeply. Replacing them all would take minutes.
-  if (depth === MAX_NESTED_LINKS) return breakLinkSyntax(markdown)
-  const replaced = replaceNodes(markdown, linkToText)
-  // Search again. In `[[a](b)](c)`, the outer brackets only become a link when the inner link has been replaced.
-  if (replaced !== markdown) return replaceLinksByText(replaced, depth + 1)
-  return replaceNodes(markdown, breakLinksOfBlockNote)
+  return breakLinkSyntax(text)
 }
 
 /** Returns the text that replaces a link or an image. For a link, this is its text with the URL in parentheses. */

@@ -48,7 +48,7 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
   const { history, navigate } = useRouter()
   const settings = useNewChatSettings()
   const createChat = useCreateChat()
-  const { text, write, markAsSent } = useStoredDraft()
+  const { text, write, ignoreClearing } = useStoredDraft()
   const { submit, isSubmitting, error } = usePromptSubmission(async (promptText) => {
     const { model, personaId, reasoningEffort, journalMemoryEnabled } = settings
     const startLocation = history.location
@@ -58,7 +58,7 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
       journalMemoryEnabled,
       prompt: promptText,
     })
-    markAsSent()
+    ignoreClearing()
     const [unansweredPrompt] = await Promise.all([
       startFirstReply({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
       new Promise((resolve) => setTimeout(resolve, FADE_OUT_MS)),
@@ -102,20 +102,21 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
 
 /** Stores the prompt in the journal while it is typed, so that it isn't lost when the user leaves the screen. */
 function useStoredDraft() {
-  const isSent = useRef(false)
+  const ignoresClearing = useRef(false)
   const save = useCallback((text: string) => {
-    // Don't save the empty text when the composer clears itself after sending. Creating the reflection has already
-    // deleted the stored draft, and the user may have typed a new one since, on another screen.
-    const isClearedAfterSending = isSent.current && text === ''
-    if (isClearedAfterSending) return
-    isSent.current = false
+    if (ignoresClearing.current && text === '') return
+    ignoresClearing.current = false
     chatsRepository.saveNewChatDraft(text).catch(() => {}) // the text is still on the screen
   }, [])
   const { text, write } = useSavedDraft(chatsRepository.getNewChatDraft, save)
-  const markAsSent = () => {
-    isSent.current = true
+  /**
+   * Call this after sending. The composer then clears itself, but the empty text must not be saved: creating the
+   * reflection has already deleted the stored draft, and the user may have typed a new one since, on another screen.
+   */
+  const ignoreClearing = () => {
+    ignoresClearing.current = true
   }
-  return { text, write, markAsSent }
+  return { text, write, ignoreClearing }
 }
 
 export interface NewEntryChat {

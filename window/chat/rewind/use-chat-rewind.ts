@@ -119,9 +119,10 @@ async function loadRewindState(cache: QueryClient, chatId: string): Promise<Rewi
   const generation = getRewindGeneration(chatId)
   await getLastDraftWrite(chatId)
   const storedState = await getDatabaseApi().chatMessages.getRewind(chatId)
-  const cachedState = cache.getQueryData<RewindState | null>(queryKeys.reflections.rewind(chatId))
-  const isOutdated = generation !== getRewindGeneration(chatId)
-  return isOutdated && cachedState !== undefined ? cachedState : storedState
+  const hasChangedMeanwhile = generation !== getRewindGeneration(chatId)
+  if (!hasChangedMeanwhile) return storedState
+  const changedState = cache.getQueryData<RewindState | null>(queryKeys.reflections.rewind(chatId))
+  return changedState === undefined ? storedState : changedState
 }
 
 /** Calls `write` after the earlier writes of the same reflection. */

@@ -96,23 +96,33 @@ function useRenderedRange(messages: ListedMessage[], startAt: string | undefined
   const [includesEnd, setIncludesEnd] = useState(initialRange.includesEnd)
   const [extraCount, setExtraCount] = useState(0)
 
-  // Find the first rendered message by its id, because its index changes when earlier messages are loaded.
-  const firstIndex = messages.findIndex(({ id }) => id === initialRange.firstId)
-  const initialFrom = Math.max(0, firstIndex)
-  const from = Math.max(0, initialFrom - extraCount)
-  const to = includesEnd ? messages.length : initialFrom + initialRange.count + extraCount
-  const hasReachedEnd = to >= messages.length
+  const { from, to } = extendRange(messages, initialRange, extraCount)
+  const hasReachedEnd = includesEnd || to >= messages.length
 
   useEffect(() => {
     if (hasReachedEnd) setIncludesEnd(true) // new messages are rendered immediately from now on
     const isComplete = from === 0 && hasReachedEnd
     if (!isComplete) startTransition(() => setExtraCount(extraCount + MESSAGES_PER_STEP))
   }, [from, hasReachedEnd, extraCount])
-  return { from, to }
+  return { from, to: hasReachedEnd ? messages.length : to }
+}
+
+interface InitialRange {
+  firstId: string | undefined
+  count: number
+  includesEnd: boolean
+}
+
+/** Returns the initial range with `extraCount` more messages before and after it. */
+function extendRange(messages: ListedMessage[], { firstId, count }: InitialRange, extraCount: number) {
+  // Find the first message by its id, because its index changes when earlier messages are loaded.
+  const firstIndex = messages.findIndex(({ id }) => id === firstId)
+  const initialFrom = Math.max(0, firstIndex)
+  return { from: Math.max(0, initialFrom - extraCount), to: initialFrom + count + extraCount }
 }
 
 /** Returns the messages that fill the screen: the ones from `startAt` on, or the last ones if `startAt` isn't found. */
-function findInitialRange(messages: ListedMessage[], startAt: string | undefined) {
+function findInitialRange(messages: ListedMessage[], startAt: string | undefined): InitialRange {
   const startIndex = messages.findIndex(({ id }) => id === startAt)
   if (startIndex >= 0) {
     const count = countMessagesPerScreen(messages.slice(startIndex))

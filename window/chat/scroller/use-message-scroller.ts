@@ -25,11 +25,11 @@ export function useMessageScroller(initialMessageId: string | undefined, message
     hasSentPrompt.current = true
     scroller.scrollToEnd(true)
   }
-  return { scroller, scrollToNewPrompt, composerRef: useComposerHeight(scroller) }
+  return { scroller, scrollToNewPrompt, composerRef: useComposerHeightObserver(scroller) }
 }
 
 /** Returns a ref for the composer's element, and tells the scroller whenever the height of that element changes. */
-function useComposerHeight(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
+function useComposerHeightObserver(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
   const composerRef = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const element = composerRef.current

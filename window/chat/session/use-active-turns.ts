@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { refreshChats } from '../../data/chats.ts'
 import { followReply, isRunning } from './follow-reply.ts'
@@ -8,32 +8,36 @@ import { followReply, isRunning } from './follow-reply.ts'
 export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
   const cache = useQueryClient()
   const [activeIds, setActiveIds] = useState<ReadonlySet<string>>(new Set())
-  // A text that only changes with the ids. The array is a new one in each render, and would restart the effect.
-  const joinedIds = chatIds.join('\0')
+  const trackedIds = useStableIds(chatIds)
 
   useEffect(() => {
-    const trackedIds = joinedIds ? joinedIds.split('\0') : []
-    setActiveIds((ids) => keepTrackedIds(ids, trackedIds))
-    const updateActiveIds = (id: string, snapshot: ReflectionTurnSnapshot | null) =>
-      setActiveIds((ids) => addOrRemoveId(ids, id, isRunning(snapshot)))
-
-    const stopFunctions = trackedIds.map((id) =>
-      followReply(
-        id,
-        (latestSnapshot) => updateActiveIds(id, latestSnapshot),
-        (snapshot) => {
-          updateActiveIds(id, snapshot)
-          // Lists of reflections show the name and the latest text, which have changed with the reply.
-          if (!isRunning(snapshot)) void refreshChats(cache)
-        },
-      ),
-    )
-    return () => {
-      for (const stopFollowing of stopFunctions) stopFollowing()
+    const trackChat = (id: string) => {
+      const updateActiveIds = (snapshot: ReflectionTurnSnapshot | null) =>
+        setActiveIds((ids) => addOrRemoveId(ids, id, isRunning(snapshot)))
+      const handleUpdate = (snapshot: ReflectionTurnSnapshot) => {
+        updateActiveIds(snapshot)
+        // Lists of reflections show the name and the latest text, which have changed with the reply.
+        if (!isRunning(snapshot)) void refreshChats(cache)
+      }
+      return followReply(id, updateActiveIds, handleUpdate)
     }
-  }, [cache, joinedIds])
+
+    setActiveIds((ids) => keepTrackedIds(ids, trackedIds))
+    const stopFunctions = trackedIds.map(trackChat)
+    return () => {
+      for (const stopTracking of stopFunctions) stopTracking()
+    }
+  }, [cache, trackedIds])
 
   return activeIds
+}
+
+/**
+ * Returns the same array until the ids change. An effect that depends on `ids` itself would restart with each render.
+ */
+function useStableIds(ids: string[]): string[] {
+  const joinedIds = ids.join('\0')
+  return useMemo(() => (joinedIds ? joinedIds.split('\0') : []), [joinedIds])
 }
 
 // Both functions below return the same set if nothing changes, so that React doesn't render again.

@@ -2,6 +2,7 @@
 
 import { useCallback, useMemo, useState } from 'react'
 import { useReflectionMessages } from '../../data/chats.ts'
+import { useHasBeenTrue } from '../../state/use-has-been-true.ts'
 import { toChatErrorMessage } from './chat-error-messages.ts'
 import { type ChatViewMessage, PENDING_REPLY_ID, toChatViewMessages } from './chat-messages.ts'
 import { type ChatSessionError, type ReplyState, useReplies } from './use-replies.ts'
@@ -54,9 +55,8 @@ export function useChatSession(chatId: string) {
 function useStoredMessages(chatId: string) {
   const messageQuery = useReflectionMessages(chatId)
   const storedMessages = useMemo(() => toChatViewMessages(messageQuery.data ?? []), [messageQuery.data])
-  const [isLoadingHistory, setLoadingHistory] = useState(true)
-  if (isLoadingHistory && !messageQuery.isPending && !messageQuery.isFetching) setLoadingHistory(false)
-  return { messageQuery, storedMessages, isLoadingHistory }
+  const hasLoadedOnce = useHasBeenTrue(!messageQuery.isPending && !messageQuery.isFetching)
+  return { messageQuery, storedMessages, isLoadingHistory: !hasLoadedOnce }
 }
 
 function addPendingReply(storedMessages: ChatViewMessage[], reply: ReplyState, model: string): ChatViewMessage[] {

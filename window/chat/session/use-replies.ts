@@ -94,22 +94,30 @@ function useRunningReply(chatId: string, setError: SetError) {
   const { reply, setReply, isAnswering } = useReplyState()
   const lastEndedStreamId = useRef<string>(undefined)
 
-  const applySnapshot = useCallback(
+  const showEndedReply = useCallback(
     (snapshot: ReflectionTurnSnapshot) => {
-      const { streamId, status, content, citations } = snapshot
-      if (status === 'submitted' || status === 'streaming') {
-        setError(null)
-        return setReply({ status, content, citations })
-      }
-      if (status !== 'error') void refreshChats(cache)
       // The last snapshot is sent again when the reflection has got a title. By then, the next reply may have started.
-      if (lastEndedStreamId.current === streamId) return
-      lastEndedStreamId.current = streamId
+      const hasAlreadyEnded = lastEndedStreamId.current === snapshot.streamId
+      if (hasAlreadyEnded) return
+      lastEndedStreamId.current = snapshot.streamId
       cacheStoredReply(cache, snapshot)
       setReply(noReply)
-      setError(status === 'error' ? toSessionError(snapshot) : null)
+      setError(snapshot.status === 'error' ? toSessionError(snapshot) : null)
     },
     [cache, setReply, setError],
+  )
+  const applySnapshot = useCallback(
+    (snapshot: ReflectionTurnSnapshot) => {
+      const { status, content, citations } = snapshot
+      if (status === 'submitted' || status === 'streaming') {
+        setError(null)
+        setReply({ status, content, citations })
+        return
+      }
+      if (status !== 'error') void refreshChats(cache)
+      showEndedReply(snapshot)
+    },
+    [cache, showEndedReply, setReply, setError],
   )
 
   useEffect(

@@ -3,7 +3,7 @@ import { endOfMonth } from 'date-fns'
 import { useMemo, useRef } from 'react'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
-import type { EntryAttachmentReference, EntryMetadata } from '#shared/entries.ts'
+import type { EntryAttachmentReference, EntryImagePreview, EntryMetadata } from '#shared/entries.ts'
 import { useEntrySchedulingByDates } from '../../data/analysis.ts'
 import { useEntriesMetadataInRange, useEntryImagePreviewsInRange } from '../../data/entries.ts'
 import { useJournalChats } from '../../data/entry-chats.ts'
@@ -32,29 +32,20 @@ export function useCalendarDays(months: number[]) {
   const chats = useJournalChats(from, to, keepPrevious)
   const { data: previews } = useEntryImagePreviewsInRange(from, to, keepPrevious)
   const finishedEntries = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
-  const {
-    data: statuses,
-    isLoading,
-    isPlaceholderData,
-  } = useEntrySchedulingByDates(
+  const scheduling = useEntrySchedulingByDates(
     finishedEntries.map(({ entry_date }) => entry_date),
     keepPrevious,
   )
+  const statuses = scheduling.data
+  const areStatusesLoading = scheduling.isLoading || scheduling.isPlaceholderData
 
   // `replaceEqualDeep` keeps the objects of unchanged days, so that these days aren't rendered again.
   const previousDays = useRef<CalendarDays>({})
   const days = useMemo(() => {
-    const imagesByEntry = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
-    const newDays: CalendarDays = {}
-    for (const entry of entries.data ?? []) {
-      const analysis = statuses?.[entry.entry_date]?.kind
-      const isCheckingAnalysis = !analysis && entry.is_finished && (isLoading || isPlaceholderData)
-      const images = imagesByEntry.get(entry.id) ?? []
-      newDays[entry.entry_date] = { entry, analysis, isCheckingAnalysis, images }
-    }
+    const newDays = createCalendarDays({ entries: entries.data, previews, statuses, areStatusesLoading })
     previousDays.current = replaceEqualDeep(previousDays.current, newDays)
     return previousDays.current
-  }, [entries.data, previews, statuses, isLoading, isPlaceholderData])
+  }, [entries.data, previews, statuses, areStatusesLoading])
 
   const chatCounts = useMemo(() => {
     const counts = new Map<DayKey, number>()
@@ -62,4 +53,23 @@ export function useCalendarDays(months: number[]) {
     return counts
   }, [chats.data])
   return { days, chatCounts, entries, chats }
+}
+
+interface CalendarDaysInput {
+  entries: EntryMetadata[] | undefined
+  previews: EntryImagePreview[] | undefined
+  statuses: Record<DayKey, EntrySchedulingStatus> | undefined
+  areStatusesLoading: boolean
+}
+
+function createCalendarDays({ entries, previews, statuses, areStatusesLoading }: CalendarDaysInput): CalendarDays {
+  const imagesByEntry = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
+  const days: CalendarDays = {}
+  for (const entry of entries ?? []) {
+    const analysis = statuses?.[entry.entry_date]?.kind
+    const isCheckingAnalysis = !analysis && entry.is_finished && areStatusesLoading
+    const images = imagesByEntry.get(entry.id) ?? []
+    days[entry.entry_date] = { entry, analysis, isCheckingAnalysis, images }
+  }
+  return days
 }

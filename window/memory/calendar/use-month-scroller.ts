@@ -15,48 +15,23 @@ const SNAP_THRESHOLD = 0.08
 export function useMonthScroller(initialMonth: number) {
   const scroller = useRef<HTMLDivElement>(null)
   const [month, setMonth] = useState(initialMonth)
-  const latestMonth = useRef(initialMonth)
   // The month at which the list last stopped. While the user scrolls on, it can still be partly in view.
   const [settledMonth, setSettledMonth] = useState(initialMonth)
-  const monthHeight = useRef(0)
   const lastScroll = useRef({ position: initialMonth, isDown: true })
-  // Each jump sets a new object, so that the effect below also runs for a jump to the month in view.
-  const [jumpTarget, setJumpTarget] = useState({ month: initialMonth })
+  const { latestMonth, monthHeight, readPosition, scrollToMonth, jumpToMonth } = useScrollPosition(
+    scroller,
+    initialMonth,
+  )
 
-  const scrollToMonth = (index: number, behavior: ScrollBehavior) => {
-    scroller.current?.scrollTo({ top: index * monthHeight.current, behavior })
-  }
-  const alignToMonth = useEffectEvent(() => {
-    monthHeight.current = measureExactHeight(scroller)
-    scrollToMonth(latestMonth.current, 'instant')
-  })
-  useLayoutEffect(() => {
-    latestMonth.current = jumpTarget.month
-    alignToMonth()
-  }, [jumpTarget])
-  useEffect(() => {
-    if (!scroller.current) return
-    const resizeObserver = new ResizeObserver(() => alignToMonth())
-    resizeObserver.observe(scroller.current)
-    return () => resizeObserver.disconnect()
-  }, [])
-
-  /**
-   * Returns the scroll position in months. Returns undefined while the window is being resized, because the position
-   * then still belongs to the previous size.
-   */
-  const readPosition = () => {
-    const isResizing = measureExactHeight(scroller) !== monthHeight.current
-    if (!scroller.current || !monthHeight.current || isResizing) return
-    return scroller.current.scrollTop / monthHeight.current
-  }
-  const goTo = useCallback((index: number) => {
-    const newMonth = clampMonth(index)
-    latestMonth.current = newMonth
-    setMonth(newMonth)
-    setSettledMonth(newMonth)
-    setJumpTarget({ month: newMonth })
-  }, [])
+  const goTo = useCallback(
+    (index: number) => {
+      const newMonth = clampMonth(index)
+      setMonth(newMonth)
+      setSettledMonth(newMonth)
+      jumpToMonth(newMonth)
+    },
+    [jumpToMonth],
+  )
 
   return {
     scroller,
@@ -75,14 +50,60 @@ export function useMonthScroller(initialMonth: number) {
       onScrollEnd() {
         const position = readPosition()
         if (position === undefined) return
-        const { isDown } = lastScroll.current
-        const target = clampMonth(isDown ? Math.ceil(position - SNAP_THRESHOLD) : Math.floor(position + SNAP_THRESHOLD))
+        const target = findMonthToStopAt(position, lastScroll.current.isDown)
         const distanceInPixels = Math.abs(position - target) * monthHeight.current
         if (distanceInPixels <= 0.5) setSettledMonth(target)
         else scrollToMonth(target, prefersReducedMotion() ? 'instant' : 'smooth')
       },
     },
   }
+}
+
+function findMonthToStopAt(position: number, isScrollingDown: boolean): number {
+  return clampMonth(isScrollingDown ? Math.ceil(position - SNAP_THRESHOLD) : Math.floor(position + SNAP_THRESHOLD))
+}
+
+/**
+ * Reads and changes the scroll position, in months. When the size of the list changes, scrolls back to the top of
+ * `latestMonth`.
+ */
+function useScrollPosition(scroller: RefObject<HTMLElement | null>, initialMonth: number) {
+  const latestMonth = useRef(initialMonth)
+  const monthHeight = useRef(0)
+  // Each jump sets a new object, so that the effect below also runs for a jump to the month in view.
+  const [jumpTarget, setJumpTarget] = useState({ month: initialMonth })
+  const jumpToMonth = useCallback((month: number) => {
+    latestMonth.current = month
+    setJumpTarget({ month })
+  }, [])
+
+  const scrollToMonth = (index: number, behavior: ScrollBehavior) => {
+    scroller.current?.scrollTo({ top: index * monthHeight.current, behavior })
+  }
+  const alignToMonth = useEffectEvent(() => {
+    monthHeight.current = measureExactHeight(scroller)
+    scrollToMonth(latestMonth.current, 'instant')
+  })
+  useLayoutEffect(() => {
+    latestMonth.current = jumpTarget.month
+    alignToMonth()
+  }, [jumpTarget])
+  useEffect(() => {
+    if (!scroller.current) return
+    const resizeObserver = new ResizeObserver(() => alignToMonth())
+    resizeObserver.observe(scroller.current)
+    return () => resizeObserver.disconnect()
+  }, [scroller])
+
+  /**
+   * Returns undefined while the window is being resized, because the position then still belongs to the previous size.
+   */
+  const readPosition = () => {
+    const isResizing = measureExactHeight(scroller) !== monthHeight.current
+    if (!scroller.current || !monthHeight.current || isResizing) return
+    return scroller.current.scrollTop / monthHeight.current
+  }
+  return { latestMonth, monthHeight, readPosition, scrollToMonth, jumpToMonth }
 }
 
 /** Returns the height with fractions of a pixel. Without them, the error would add up over thousands of months. */

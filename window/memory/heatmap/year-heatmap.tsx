@@ -217,8 +217,12 @@ export function useShownYear(defaultYear?: number) {
   const [currentYear] = useState(() => new Date().getFullYear())
   const canShowDefaultYear = defaultYear !== undefined && defaultYear >= FIRST_YEAR && defaultYear <= currentYear
   const startYear = canShowDefaultYear ? defaultYear : undefined
-  const [state, setState] = useState({ year: startYear ?? currentYear, startYear })
-  const hasStartYearChanged = startYear !== undefined && startYear !== state.startYear
-  if (hasStartYearChanged) setState({ year: startYear, startYear })
-  return { currentYear, year: state.year, setYear: (year: number) => setState({ year, startYear }) }
+  const [year, setYear] = useState(startYear ?? currentYear)
+  const [previousStartYear, setPreviousStartYear] = useState(startYear)
+  const hasStartYearChanged = startYear !== undefined && startYear !== previousStartYear
+  if (hasStartYearChanged) {
+    setPreviousStartYear(startYear)
+    setYear(startYear)
+  }
+  return { currentYear, year, setYear }
 }

@@ -25,13 +25,10 @@ interface Activity {
 /**
  * Adds up the activity in each bucket. Each moment also counts for the buckets beside it, which makes the band smooth.
  */
-export function measureActivity(dated: DatedItem[], scale: TimelineScale): Activity {
+export function sumActivityByBucket(dated: DatedItem[], scale: TimelineScale): Activity {
   const activityByBucket = new Map<number, number>()
-  let highestActivity = MIN_FULL_ACTIVITY
   const addActivity = (bucket: number, weight: number) => {
-    const activity = (activityByBucket.get(bucket) ?? 0) + weight
-    activityByBucket.set(bucket, activity)
-    highestActivity = Math.max(highestActivity, activity)
+    activityByBucket.set(bucket, (activityByBucket.get(bucket) ?? 0) + weight)
   }
   for (const { day } of dated) {
     const position = scale.xForDay(day) / BUCKET_WIDTH
@@ -43,6 +40,9 @@ export function measureActivity(dated: DatedItem[], scale: TimelineScale): Activ
       if (nextBucketShare > 0) addActivity(bucket + 1, weight * nextBucketShare)
     }
   }
+
+  let highestActivity = MIN_FULL_ACTIVITY
+  for (const activity of activityByBucket.values()) highestActivity = Math.max(highestActivity, activity)
   return { activityByBucket, highestActivity }
 }
 
@@ -56,19 +56,22 @@ type BandPoint = [x: number, amplitude: number]
 export function activityWave({ activityByBucket, highestActivity }: Activity, left: number, right: number): string {
   const points: BandPoint[] = [[0, 0]]
   const addPoint = (bucket: number, amplitude: number) => points.push([bucket * BUCKET_WIDTH - left, amplitude])
+  const startBandBefore = (bucket: number) => addPoint(bucket - 1, 0)
+  const endBandAfter = (bucket: number) => addPoint(bucket + 1, 0)
+
   let previousBucket = Math.floor(left / BUCKET_WIDTH)
   for (let bucket = previousBucket + 1; bucket * BUCKET_WIDTH < right; bucket++) {
     const activity = activityByBucket.get(bucket)
     if (activity === undefined) continue
     const hasGapBefore = bucket > previousBucket + 1
     if (hasGapBefore) {
-      addPoint(previousBucket + 1, 0)
-      addPoint(bucket - 1, 0)
+      endBandAfter(previousBucket)
+      startBandBefore(bucket)
     }
     addPoint(bucket, MAX_AMPLITUDE * (activity / highestActivity) ** 0.75)
     previousBucket = bucket
   }
-  addPoint(previousBucket + 1, 0)
+  endBandAfter(previousBucket)
   points.push([right - left, 0])
   return createBandPolygon(points)
 }

@@ -27,6 +27,10 @@ export interface TimelineItems {
 
 /** How much the zoom level must increase until a card that begins to appear is completely visible. */
 export const REVEAL_SPAN = 0.16
+/** The zoom level at which the first card appears in addition to the key moments. */
+const FIRST_REVEAL_ZOOM = 0.025
+/** How much the zoom level must increase from the first of these cards to the last one. */
+const REVEAL_ZOOM_RANGE = 0.75
 /** Two moments are near each other if there are at most this many days between them. */
 const NEARBY_DAYS = 7
 
@@ -88,12 +92,23 @@ function assignRevealZooms(dated: DatedItem[]): void {
   const nearbyCounts = countNearbyMoments(dated)
   const revealOrder = dated
     .map((item, index) => ({ item, delay: calculateRevealDelay(item.rank, nearbyCounts[index] ?? 1, index) }))
-    .filter(({ item }) => !item.key)
+    .filter(({ item: { key: isKeyMoment } }) => !isKeyMoment)
     .sort((a, b) => a.delay - b.delay)
+  const lastPosition = Math.max(1, revealOrder.length - 1)
   for (const [position, { item }] of revealOrder.entries()) {
-    item.revealAt = 0.025 + (0.75 * position) / Math.max(1, revealOrder.length - 1)
+    item.revealAt = FIRST_REVEAL_ZOOM + (REVEAL_ZOOM_RANGE * position) / lastPosition
   }
 }
+
+// How much each reason delays a card. Only the relation between these numbers matters.
+const INSIGNIFICANCE_WEIGHT = 0.16
+const DENSITY_WEIGHT = 0.38
+const TURN_WEIGHT = 0.018
+
+/** If a moment has at least this many moments near it, its density is 1. */
+const FULL_DENSITY_COUNT = 32
+/** Successive moments take turns: each of this many moments gets another delay. */
+const TURN_COUNT = 7
 
 /**
  * Returns a number that decides when a card appears: the lower it is, the earlier. Significant moments come early, and
@@ -101,23 +116,23 @@ function assignRevealZooms(dated: DatedItem[]): void {
  */
 function calculateRevealDelay(rank: number, nearbyCount: number, index: number): number {
   const insignificance = 2 - rank
-  const density = Math.min(1, Math.log2(nearbyCount) / 5)
-  // Successive moments get different delays, so that the first cards are spread over the whole timeline. With equal
-  // delays, the cards would appear from left to right.
-  const turn = index % 7
-  return insignificance * 0.16 + density * 0.38 + turn * 0.018
+  const density = Math.min(1, Math.log2(nearbyCount) / Math.log2(FULL_DENSITY_COUNT))
+  // Taking turns spreads the first cards over the whole timeline. With equal delays, the cards would appear from left
+  // to right.
+  const turn = index % TURN_COUNT
+  return insignificance * INSIGNIFICANCE_WEIGHT + density * DENSITY_WEIGHT + turn * TURN_WEIGHT
 }
 
 /** Returns for each item how many items are near it, including itself. The items must be sorted by day. */
 function countNearbyMoments(dated: DatedItem[]): number[] {
   const days = dated.map(({ day }) => day)
   const counts: number[] = []
-  let firstNearby = 0
-  let firstAfterwards = 0
+  let windowStart = 0
+  let windowEnd = 0 // the first index after the window
   for (const day of days) {
-    while ((days[firstNearby] ?? Infinity) < day - NEARBY_DAYS) firstNearby += 1
-    while ((days[firstAfterwards] ?? Infinity) <= day + NEARBY_DAYS) firstAfterwards += 1
-    counts.push(firstAfterwards - firstNearby)
+    while ((days[windowStart] ?? Infinity) < day - NEARBY_DAYS) windowStart += 1
+    while ((days[windowEnd] ?? Infinity) <= day + NEARBY_DAYS) windowEnd += 1
+    counts.push(windowEnd - windowStart)
   }
   return counts
 }

@@ -47,25 +47,43 @@ export function layoutTimeline(
   const markers = createMarkers(dated, scale)
   const markerByItem = new Map(markers.flatMap((marker) => marker.items.map((item) => [item, marker])))
   const cardByItem = new Map<DatedItem, TimelineCard>()
-  const placedCards = { top: new PlacedCards(scale.cardWidth), bottom: new PlacedCards(scale.cardWidth) }
-  const maxOffset = viewportHeight / 2 - CARD_HEIGHT
-  const maxLeft = scale.width - scale.cardWidth - CARD_GAP
+  const placeCard = createCardPlacer(scale, viewportHeight)
 
   for (const [index, item] of priorityOrder.entries()) {
     const opacity = Math.min(1, (zoom - item.revealAt) / REVEAL_SPAN)
     if (opacity <= 0) break // all remaining cards appear only at a higher zoom
     const x = markerByItem.get(item)?.x ?? 0
-    const left = Math.max(CARD_GAP, Math.min(x - scale.cardWidth / 2, maxLeft))
-    const preferredSides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
-    const side = preferredSides.find((side) => MIN_OFFSETS[side] <= maxOffset && placedCards[side].hasSpaceAt(left))
-    if (!side) continue
-    placedCards[side].add(left)
-    const availableHeight = maxOffset - MIN_OFFSETS[side]
-    const offset = MIN_OFFSETS[side] + Math.round(availableHeight * (HEIGHT_FRACTIONS[index % 4] ?? 0))
-    cardByItem.set(item, { item, x, left, side, offset, opacity })
+    const place = placeCard(x, index)
+    if (place) cardByItem.set(item, { item, x, opacity, ...place })
   }
   // The Tab key follows the order of the cards, so they are returned in chronological order.
   return { markers, cards: dated.flatMap((item) => cardByItem.get(item) ?? []) }
+}
+
+type Place = Pick<TimelineCard, 'left' | 'side' | 'offset'>
+
+/**
+ * Returns a function that places a card near its marker at `x`, or returns undefined if there isn't enough space.
+ * `index` is the card's position in the order of priority.
+ */
+function createCardPlacer(
+  { width, cardWidth }: TimelineScale,
+  viewportHeight: number,
+): (x: number, index: number) => Place | undefined {
+  const placedCards = { top: new PlacedCards(cardWidth), bottom: new PlacedCards(cardWidth) }
+  const maxOffset = viewportHeight / 2 - CARD_HEIGHT
+  const maxLeft = width - cardWidth - CARD_GAP
+
+  return (x, index) => {
+    const left = Math.max(CARD_GAP, Math.min(x - cardWidth / 2, maxLeft))
+    const preferredSides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
+    const side = preferredSides.find((side) => MIN_OFFSETS[side] <= maxOffset && placedCards[side].hasSpaceAt(left))
+    if (!side) return undefined
+    placedCards[side].add(left)
+    const availableHeight = maxOffset - MIN_OFFSETS[side]
+    const offset = MIN_OFFSETS[side] + Math.round(availableHeight * (HEIGHT_FRACTIONS[index % 4] ?? 0))
+    return { left, side, offset }
+  }
 }
 
 /**

@@ -6,7 +6,7 @@ import type { ThreadDetail } from '#shared/threads.ts'
 import { useDetailPeekNavigation } from '../../frame/peek/peek-navigation.tsx'
 import { cn } from '../../ui/cn.ts'
 import { threadColors } from '../thread-colors.ts'
-import { activityWave, measureActivity } from './activity-wave.ts'
+import { activityWave, sumActivityByBucket } from './activity-wave.ts'
 import { formatDayIndex } from './day-index.ts'
 import { buildTimelineItems } from './items.ts'
 import { CARD_HEIGHT, layoutTimeline, type TimelineCard } from './layout.ts'
@@ -34,7 +34,7 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
   const view = useTimelineView({ items, active, focusRequest })
   const { scale, zoom, height, scrollLeft, selection, setSelection } = view
   const { markers, cards } = useMemo(() => layoutTimeline(items, scale, zoom, height), [items, scale, zoom, height])
-  const activity = useMemo(() => measureActivity(items.dated, scale), [items, scale])
+  const activity = useMemo(() => sumActivityByBucket(items.dated, scale), [items, scale])
   const { openMomentPeek } = useDetailPeekNavigation()
   const openMoment = useCallback(
     (id: string) => {
@@ -104,7 +104,7 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
 }
 
 interface ActivityBandProps {
-  activity: ReturnType<typeof measureActivity>
+  activity: ReturnType<typeof sumActivityByBucket>
   viewportWidth: number
   scrollLeft: number
   type: ThreadType

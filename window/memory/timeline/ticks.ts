@@ -42,8 +42,7 @@ function createDayTicks(first: number, last: number, step: number): DayTick[] {
 }
 
 function createMonthTicks(first: number, last: number, minDays: number): DayTick[] {
-  const decades = Math.ceil(minDays / 3650)
-  const step = MONTH_STEPS.find((months) => months * 30 >= minDays) ?? decades * 120
+  const step = chooseMonthStep(minDays)
   const format = step < 12 ? formatMonthTick : formatYearTick
   const firstMonth = monthIndexOf(Math.floor(first))
   const ticks: DayTick[] = []
@@ -52,6 +51,13 @@ function createMonthTicks(first: number, last: number, minDays: number): DayTick
     ticks.push({ day, label: format(day) })
   }
   return ticks
+}
+
+/** Returns after how many months the next tick follows, so that there are at least `minDays` days between them. */
+function chooseMonthStep(minDays: number): number {
+  const step = MONTH_STEPS.find((months) => months * 30 >= minDays)
+  const decades = Math.ceil(minDays / 3650)
+  return step ?? decades * 120
 }
 
 const roundUpToMultiple = (value: number, step: number) => Math.ceil(value / step) * step

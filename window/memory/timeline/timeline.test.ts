@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { activityWave, measureActivity } from './activity-wave.ts'
+import { activityWave, sumActivityByBucket } from './activity-wave.ts'
 import { dayIndexOf } from './day-index.ts'
 import { buildTimelineItems } from './items.ts'
 import { layoutTimeline } from './layout.ts'
@@ -82,7 +82,7 @@ test.each([
 
 test('draws the activity band high where there are many moments, and flat where there are none', () => {
   const { items, scale } = createTimeline([...weeklyMoments.slice(0, 20), moment('late', '2026-01-01')])
-  const outline = activityWave(measureActivity(items.dated, scale), 0, scale.width)
+  const outline = activityWave(sumActivityByBucket(items.dated, scale), 0, scale.width)
   const heights = [...outline.matchAll(/([\d.]+)px ([\d.]+)%/g)].map(([, x, y]) => [Number(x), 50 - Number(y)] as const)
   const highestBetween = (from: number, to: number) =>
     Math.max(...heights.filter(([x]) => x >= from && x <= to).map(([, y]) => y))

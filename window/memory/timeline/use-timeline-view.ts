@@ -41,8 +41,6 @@ interface TimelineViewOptions {
  */
 export function useTimelineView({ items: { dated }, active, focusRequest }: TimelineViewOptions) {
   const viewport = useRef<HTMLDivElement>(null)
-  const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, scrollRequests: 0 })
-  const latestView = useRef(view)
   const [selection, setSelection] = useState<TimelineSelection>(null)
   const animationFrame = useRef(0)
 
@@ -50,28 +48,9 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   const lastDay = dated.at(-1)?.day ?? firstDay
   const canZoom = lastDay > firstDay
   const hasAxis = dated.length > 0
+  const { view, latestView, updateView, showDayAt, getDayAt } = useView(firstDay, lastDay)
   const { width, zoom, scrollLeft, scrollRequests } = view
   const scale = useMemo(() => timelineScale(firstDay, lastDay, width, zoom), [firstDay, lastDay, width, zoom])
-
-  const updateView = (changes: Partial<View>) => {
-    latestView.current = { ...latestView.current, ...changes }
-    setView(latestView.current)
-  }
-  /** Applies the changes and scrolls, so that the day is at the position `x` of the viewport. */
-  const showDayAt = (day: number, x: number, changes: Partial<View>) => {
-    const newView = { ...latestView.current, ...changes }
-    const newScale = timelineScale(firstDay, lastDay, newView.width, newView.zoom)
-    const maxScrollLeft = newScale.width - newView.width
-    updateView({
-      ...changes,
-      scrollLeft: clamp(newScale.xForDay(day) - x, 0, maxScrollLeft),
-      scrollRequests: newView.scrollRequests + 1,
-    })
-  }
-  const getDayAt = (x: number) => {
-    const { width, zoom, scrollLeft } = latestView.current
-    return timelineScale(firstDay, lastDay, width, zoom).dayAtX(scrollLeft + x)
-  }
 
   const stopAnimation = () => cancelAnimationFrame(animationFrame.current)
   const zoomTo = (newZoom: number, x = latestView.current.width / 2) => {
@@ -153,7 +132,7 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     const hasUserScrolled = Math.abs(scrollPosition - latestView.current.scrollLeft) >= 1
     if (active && hasUserScrolled) updateView({ scrollLeft: scrollPosition })
   }
-  const dragProps = useMouseDrag(viewport, () => {
+  const dragProps = useDragToScroll(viewport, () => {
     stopAnimation()
     setSelection(null)
   })
@@ -170,6 +149,33 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     selection,
     setSelection,
   }
+}
+
+/** Keeps which part of the timeline is visible. `latestView` changes immediately, and `view` with the next render. */
+function useView(firstDay: number, lastDay: number) {
+  const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, scrollRequests: 0 })
+  const latestView = useRef(view)
+
+  const updateView = (changes: Partial<View>) => {
+    latestView.current = { ...latestView.current, ...changes }
+    setView(latestView.current)
+  }
+  /** Applies the changes and scrolls, so that the day is at the position `x` of the viewport. */
+  const showDayAt = (day: number, x: number, changes: Partial<View>) => {
+    const newView = { ...latestView.current, ...changes }
+    const newScale = timelineScale(firstDay, lastDay, newView.width, newView.zoom)
+    const maxScrollLeft = newScale.width - newView.width
+    updateView({
+      ...changes,
+      scrollLeft: clamp(newScale.xForDay(day) - x, 0, maxScrollLeft),
+      scrollRequests: newView.scrollRequests + 1,
+    })
+  }
+  const getDayAt = (x: number) => {
+    const { width, zoom, scrollLeft } = latestView.current
+    return timelineScale(firstDay, lastDay, width, zoom).dayAtX(scrollLeft + x)
+  }
+  return { view, latestView, updateView, showDayAt, getDayAt }
 }
 
 type Viewport = RefObject<HTMLElement | null>
@@ -202,7 +208,7 @@ function useWheelListener(viewport: Viewport, isShown: boolean, onWheel: (event:
 }
 
 /** Lets the user move the timeline by dragging it with the mouse. */
-function useMouseDrag(viewport: Viewport, onStart: () => void) {
+function useDragToScroll(viewport: Viewport, onStart: () => void) {
   const dragStart = useRef<{ x: number; scrollLeft: number }>(undefined)
   const [isDragging, setDragging] = useState(false)
   return {
