@@ -56,7 +56,7 @@ export function writeAnalysisCheckpoint(entryId: string, attempt: AnalysisAttemp
     .run(entryId, attemptId, analysisEntryRevision(entryDate, content), JSON.stringify(momentIds), Date.now())
 }
 
-interface RunningAttempt {
+interface UnfinishedAttempt {
   attemptId: string
   entry_date: DayKey
   content: string | null
@@ -85,48 +85,55 @@ function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
   const checkpoint = getDatabase()
     .prepare<[string], AnalysisCheckpointRow>('select * from analysis_checkpoints where entry_id = ?')
     .get(entryId)
-  const attempt = getDatabase()
-    .prepare<[string], RunningAttempt>(`
-      select entry_analysis.id as attemptId, entry_date, content, entries.updated_at from entry_analysis
-      join entries on entries.id = entry_id
-      where entry_id = ? and entry_analysis.deleted_at is null and status <> 'done'
-        and entries.deleted_at is null and is_finished`)
-    .get(entryId)
+  const attempt = findUnfinishedAttempt(entryId)
   if (!attempt || attempt.content === null) return null
   const { attemptId, entry_date: date, content } = attempt
   const revision = analysisEntryRevision(date, content)
+  if (checkpoint && !isCheckpointCurrent(checkpoint, attempt, revision)) return null
+  if (checkpoint && checkpoint.entry_revision !== revision) replaceOldRevision(entryId, revision)
+
   // If another device has found the moments, there is no checkpoint on this device.
-  const moments = checkpoint
-    ? readCheckpointMoments(checkpoint, attempt, revision)
-    : readMomentsWithoutCheckpoint(entryId)
+  const moments = checkpoint ? readCheckpointMoments(checkpoint) : readMomentsIfAnyWaits(entryId)
   if (!moments) return null
   const discoveryDone = moments.every(({ discovery_status }) => discovery_status === 'done')
   const readyAt = checkpoint?.ready_at ?? 0
   return { entryId, attemptId, date, readyAt, revision, content, discoveryDone, moments }
 }
 
+function findUnfinishedAttempt(entryId: string): UnfinishedAttempt | undefined {
+  return getDatabase()
+    .prepare<[string], UnfinishedAttempt>(`
+      select entry_analysis.id as attemptId, entry_date, content, entries.updated_at from entry_analysis
+      join entries on entries.id = entry_id
+      where entry_id = ? and entry_analysis.deleted_at is null and status <> 'done'
+        and entries.deleted_at is null and is_finished`)
+    .get(entryId)
+}
+
+/** Returns whether a checkpoint belongs to this attempt and to the present text of the entry. */
+function isCheckpointCurrent(checkpoint: AnalysisCheckpointRow, attempt: UnfinishedAttempt, revision: string): boolean {
+  const { attempt_id, entry_revision } = checkpoint
+  const hasOldFormat = entry_revision === attempt.updated_at
+  return attempt_id === attempt.attemptId && (entry_revision === revision || hasOldFormat)
+}
+
+/** Older versions of the program stored the entry's `updated_at` as its revision. This replaces it by the hash. */
+function replaceOldRevision(entryId: string, revision: string): void {
+  getDatabase().prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?').run(revision, entryId)
+}
+
 const STAGED_MOMENT_COLUMNS = 'id, name, summary, content as description, discovery_status, linking_status'
 
-function readCheckpointMoments(checkpoint: AnalysisCheckpointRow, attempt: RunningAttempt, revision: string) {
-  if (checkpoint.attempt_id !== attempt.attemptId) return null
-  // Older versions of the program stored the entry's `updated_at` instead of a hash.
-  const isOldFormat = checkpoint.entry_revision === attempt.updated_at
-  const isCurrent = checkpoint.entry_revision === revision || isOldFormat
-  if (!isCurrent) return null
+/** Returns the moments of a checkpoint, except those that the user has deleted. */
+function readCheckpointMoments({ entry_id, moment_ids }: AnalysisCheckpointRow): StagedMoment[] {
   const selectMoment = getDatabase().prepare<[string, string], StagedMoment>(`
     select ${STAGED_MOMENT_COLUMNS} from moments where id = ? and entry_id = ? and deleted_at is null`)
-  const ids: string[] = JSON.parse(checkpoint.moment_ids)
-  const moments = ids.flatMap((id) => selectMoment.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
-  if (isOldFormat) {
-    getDatabase()
-      .prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?')
-      .run(revision, checkpoint.entry_id)
-  }
-  return moments
+  const momentIds: string[] = JSON.parse(moment_ids)
+  return momentIds.flatMap((id) => selectMoment.get(id, entry_id) ?? [])
 }
 
 /** Returns the moments of an entry, or null if none of them has to be linked to threads any more. */
-function readMomentsWithoutCheckpoint(entryId: string): StagedMoment[] | null {
+function readMomentsIfAnyWaits(entryId: string): StagedMoment[] | null {
   const moments = readEntryMoments(entryId)
   return moments.some(isWaitingForThreads) ? moments : null
 }
@@ -160,6 +167,8 @@ export interface StagedRelations {
 
 export type StagedRelationsResult = Pick<AddedRelations, 'momentIdsByThread'>
 
+type StageColumn = 'discovery_status' | 'linking_status'
+
 /**
  * Stores the links between moments and threads. Also completes the analysis of each entry whose moments are all linked.
  */
@@ -170,22 +179,21 @@ export function saveStagedRelations({
   inputsAreCurrent,
 }: StagedRelations): StagedRelationsResult {
   const now = nextWriteTime()
-  const stage = newThreads ? 'discovery_status' : 'linking_status'
+  const stageColumn = newThreads ? 'discovery_status' : 'linking_status'
   const { staleMonths, momentIdsByThread } = getDatabase()
     .transaction(() => {
-      for (const entry of entries) requireEntryUnchanged(entry, stage)
+      for (const entry of entries) {
+        requireEntryUnchanged(entry)
+        if (stageColumn === 'linking_status') requireDiscoveryDone(entry)
+      }
       if (inputsAreCurrent && !inputsAreCurrent()) {
         throw new AnalysisInputChangedError('Thread or evidence changed during analysis')
       }
-      const threadIdByRef = newThreads ? createNewThreads(newThreads, now) : requireLiveThreads(links)
+      const threadIdByRef = newThreads ? createNewThreads(newThreads, now) : findExistingThreads(links)
       const affectedDates = new Set(entries.map(({ date }) => date))
       const allowedRefs = new Set(threadIdByRef.keys())
       const added = applyHistoricalRelations(links, { allowedRefs, threadIdByRef, affectedDates }, now)
-      for (const { entryId, moments } of entries) {
-        for (const { id } of moments) updateRow('moments', id, { [stage]: 'done' }, now)
-        const hasWaitingMoments = readEntryMoments(entryId).some(isWaitingForThreads)
-        if (!hasWaitingMoments) completeAnalysis(entryId, now)
-      }
+      for (const entry of entries) completeStage(entry, stageColumn, now)
       return { ...added, staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now) }
     })
     .immediate()
@@ -197,7 +205,7 @@ export function saveStagedRelations({
  * Throws if an entry or its moments have changed since they were sent to the AI. Links to threads in a moment's text
  * are ignored, because they can change while its meaning stays the same.
  */
-function requireEntryUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_status' | 'linking_status') {
+function requireEntryUnchanged(entry: AnalysisCheckpoint): void {
   const current = readAnalysisCheckpoint(entry.entryId)
   const isUnchanged =
     current?.attemptId === entry.attemptId &&
@@ -205,14 +213,24 @@ function requireEntryUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_stat
     findRunningAttemptId(entry.entryId) === entry.attemptId &&
     entry.moments.every((moment) => {
       const currentMoment = current.moments.find(({ id }) => id === moment.id)
-      return currentMoment !== undefined && isSameMoment(currentMoment, moment)
+      return currentMoment !== undefined && hasSameTextAndStatuses(currentMoment, moment)
     })
   if (!isUnchanged) throw new AnalysisInputChangedError('Analysis checkpoint changed before relations could be saved')
-  const isDiscoveryDone = entry.moments.every(({ discovery_status }) => discovery_status === 'done')
-  if (stage === 'linking_status' && !isDiscoveryDone) throw new Error('Discovery has not completed')
 }
 
-function isSameMoment(moment: StagedMoment, other: StagedMoment): boolean {
+function requireDiscoveryDone({ moments }: AnalysisCheckpoint): void {
+  const isDiscoveryDone = moments.every(({ discovery_status }) => discovery_status === 'done')
+  if (!isDiscoveryDone) throw new Error('Discovery has not completed')
+}
+
+/** Marks a stage of these moments as done. If no moment of the entry waits any more, its analysis is complete. */
+function completeStage({ entryId, moments }: AnalysisCheckpoint, stageColumn: StageColumn, now: string): void {
+  for (const { id } of moments) updateRow('moments', id, { [stageColumn]: 'done' }, now)
+  const hasWaitingMoments = readEntryMoments(entryId).some(isWaitingForThreads)
+  if (!hasWaitingMoments) completeAnalysis(entryId, now)
+}
+
+function hasSameTextAndStatuses(moment: StagedMoment, other: StagedMoment): boolean {
   return (
     moment.name === other.name &&
     moment.summary === other.summary &&
@@ -232,12 +250,10 @@ function createNewThreads(newThreads: NewThread[], now: string): Map<string, str
  * Returns a map from each `threadRef` to the id of the thread. Both are the same, because these links refer to existing
  * threads by id. Throws if one of the threads has been deleted.
  */
-function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
-  const selectLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
-  const threadIdByRef = new Map<string, string>()
-  for (const { threadRef: threadId } of links) {
-    if (!selectLiveThread.get(threadId)) throw new AnalysisInputChangedError('Matched thread is no longer active')
-    threadIdByRef.set(threadId, threadId)
-  }
-  return threadIdByRef
+function findExistingThreads(links: HistoricalRelation[]): Map<string, string> {
+  const threadIds = links.map(({ threadRef }) => threadRef)
+  const findLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
+  const areAllLive = threadIds.every((threadId) => findLiveThread.get(threadId) !== undefined)
+  if (!areAllLive) throw new AnalysisInputChangedError('Matched thread is no longer active')
+  return new Map(threadIds.map((threadId) => [threadId, threadId]))
 }

@@ -13,7 +13,7 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
   const dayCount = THREAD_ACTIVITY_WEEKS * 7
   const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - dayCount + 1)
   const dateRange = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
-  const weeklyCounts = countMomentsByWeek(dateRange)
+  const weeklyCounts = countWeeklyMomentsByThread(dateRange)
   const threads = getDatabase()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
       with live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
@@ -33,7 +33,7 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
 const createEmptyWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
 
 /** Returns the number of moments in each week, for each thread that has any. */
-function countMomentsByWeek(dateRange: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
+function countWeeklyMomentsByThread(dateRange: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
   const counts = getDatabase()
     .prepare<object, { threadId: string; week: number; count: number }>(`
       select thread_id as threadId, cast((julianday(date) - julianday(@fromDate)) / 7 as integer) as week,
@@ -72,23 +72,32 @@ type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
-  const mention = `%${escapeForLike(name)}%`
-  const threads = getDatabase()
-    .prepare<object, FoundThread & { isNamed: 0 | 1; place: number }>(`
+  const threads = findNamedAndMentionedThreads(name, Math.min(Math.max(limit, 1), MAX_FOUND_THREADS))
+  const threadsWithThisName = threads.filter(({ isNamed }) => isNamed)
+  const found = threadsWithThisName.length > 0 ? threadsWithThisName : threads
+  return found.map(({ isNamed, place, ...thread }) => thread)
+}
+
+/** `place` is 1 for the largest thread of each type, 2 for the second largest, and so on. */
+type RankedThread = FoundThread & { isNamed: 0 | 1; place: number }
+
+/** Returns the threads whose name is `name`, and then those that mention it. Returns all threads if `name` is empty. */
+function findNamedAndMentionedThreads(name: string, limit: number): RankedThread[] {
+  const hasThisName = "@name <> '' and lower(trim(name)) = lower(@name)"
+  const mentionsName = "(name like @mention escape '\\' or summary like @mention escape '\\' or @name = '')"
+  const placeInType = 'row_number() over (partition by type order by coalesce(degree, 0) desc, updated_at desc)'
+  return getDatabase()
+    .prepare<object, RankedThread>(`
       with degrees as (
         select thread_id, count(distinct moment_id) as degree from relations
         where deleted_at is null and moment_id not in (select id from moments where deleted_at is not null)
         group by thread_id)
       select id, name, type, summary, coalesce(degree, 0) as degree, updated_at,
-        @name <> '' and lower(trim(name)) = lower(@name) as isNamed,
-        row_number() over (partition by type order by coalesce(degree, 0) desc, updated_at desc) as place
+        ${hasThisName} as isNamed, ${placeInType} as place
       from threads left join degrees on thread_id = id
-      where deleted_at is null and (name like @mention escape '\\' or summary like @mention escape '\\' or @name = '')
+      where deleted_at is null and ${mentionsName}
       order by isNamed desc, iif(isNamed, 0, place), degree desc, updated_at desc limit @limit`)
-    .all({ name, mention, limit: Math.min(Math.max(limit, 1), MAX_FOUND_THREADS) })
-  const threadsWithThisName = threads.filter(({ isNamed }) => isNamed)
-  const found = threadsWithThisName.length > 0 ? threadsWithThisName : threads
-  return found.map(({ isNamed, place, ...thread }) => thread)
+    .all({ name, mention: `%${escapeForLike(name)}%`, limit })
 }
 
 const escapeForLike = (text: string) => text.replace(/[\\%_]/g, '\\$&')

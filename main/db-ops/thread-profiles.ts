@@ -39,15 +39,17 @@ const MOMENTS_OF_THREAD = `
 
 /** Returns the ids of the threads whose profiles have to be written. */
 export function findThreadIdsWithDueProfile(): string[] {
+  const hasNewMoments = `id in (
+    select gained_relations.thread_id from gained_relations cross join relations on relations.id = relation_id
+    where deleted_at is null and entry_id not in ${RESERVED_FOR_OTHER_DEVICES})`
+  const hasMoments = `exists (
+    select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${RESERVED_FOR_OTHER_DEVICES})`
   return getDatabase()
     .prepare<{ refused: string }, string>(`
       select id from threads
-      where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${RESERVED_FOR_OTHER_DEVICES} and (
-        id in (
-          select gained_relations.thread_id from gained_relations cross join relations on relations.id = relation_id
-          where deleted_at is null and entry_id not in ${RESERVED_FOR_OTHER_DEVICES})
-        or (${HAS_NO_PROFILE} and exists (
-          select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${RESERVED_FOR_OTHER_DEVICES})))`)
+      where deleted_at is null and id not in (select value from json_each(@refused))
+        and id not in ${RESERVED_FOR_OTHER_DEVICES}
+        and (${hasNewMoments} or (${HAS_NO_PROFILE} and ${hasMoments}))`)
     .pluck()
     .all({ refused: getPostponedThreadIdsAsJson() })
 }
@@ -68,16 +70,21 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
       select id, name, type, summary from threads where id = ? and deleted_at is null`)
     .get(threadId)
   if (!thread) return null
-  const evidence = getDatabase()
-    .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
-      select id, name, summary, date from moments where id in (
-        select moments.id from threads cross join ${MOMENTS_OF_THREAD} and threads.id = @threadId and (
-          ${HAS_NO_PROFILE} or relations.id in (select relation_id from gained_relations)
-          or moment_id in (select value from json_each(@newlyLinked)))
-        order by moments.date desc, moments.id desc limit ${MAX_EVIDENCE})
-      order by date, id`)
-    .all({ threadId, newlyLinked: JSON.stringify(newlyLinkedIds) })
+  const evidence = readThreadSummaryEvidence(threadId, newlyLinkedIds)
   return { ...thread, relationIds: readRelationIds(threadId), evidence }
+}
+
+function readThreadSummaryEvidence(threadId: string, newlyLinkedIds: string[]): ThreadEvidence[] {
+  const isNotInProfileYet = `(
+    ${HAS_NO_PROFILE} or relations.id in (select relation_id from gained_relations)
+    or moment_id in (select value from json_each(@newlyLinked)))`
+  const latestMomentIds = `
+    select moments.id from threads cross join ${MOMENTS_OF_THREAD} and threads.id = @threadId and ${isNotInProfileYet}
+    order by moments.date desc, moments.id desc limit ${MAX_EVIDENCE}`
+  return getDatabase()
+    .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
+      select id, name, summary, date from moments where id in (${latestMomentIds}) order by date, id`)
+    .all({ threadId, newlyLinked: JSON.stringify(newlyLinkedIds) })
 }
 
 export function readMomentText(momentId: string): string | null {

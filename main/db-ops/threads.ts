@@ -88,23 +88,24 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
 /**
  * Deletes threads that are no longer linked to any moment, and returns how many. Only these threads are checked:
  *
- * - those in `threadIds`, whose relations the caller has just deleted
+ * - those in `possiblyOrphanedIds`, whose relations the caller has just deleted
  * - those with changes that haven't been pushed
  *
  * Other threads may have been pulled a moment ago. Sync pulls them before their relations, so a thread without
  * relations on this device can have many on the backend.
  */
-export function deleteOrphanedThreads(threadIds: string[], now: string): number {
+export function deleteOrphanedThreads(possiblyOrphanedIds: string[], now: string): number {
   if (areRelationsStillBeingPulled()) return 0
+  const isSafeToDelete = "(sync_status <> 'synced' or id in (select value from json_each(?)))"
   const orphans = getDatabase()
     .prepare<[string], string>(`
       select id from threads
-      where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
+      where deleted_at is null and ${isSafeToDelete}
         and not exists (
           select 1 from relations indexed by relations_thread_active_idx
           where thread_id = threads.id and deleted_at is null)`)
     .pluck()
-    .all(JSON.stringify(threadIds))
+    .all(JSON.stringify(possiblyOrphanedIds))
   if (orphans.length === 0) return 0
   tombstone('threads', orphans, now)
   deletePinsAndImageLinksOfThreads(orphans, now)
