@@ -62,7 +62,7 @@ export async function convertEntriesToMarkdownFiles(userId: string): Promise<Con
 async function prepareBlocksAndAttachments(blocks: EntryBlock[], journal: ConvertedJournal): Promise<EntryBlock[]> {
   const preparedBlocks: EntryBlock[] = []
   for (const block of blocks) {
-    const prepared = block.type === 'image' ? await prepareImageBlock(block, journal) : block
+    const prepared = block.type === 'image' ? await exportImageBlock(block, journal) : block
     if (Array.isArray(block.children)) {
       // The indented blocks below this one. Images can have them, too.
       const children = await prepareBlocksAndAttachments(block.children, journal)
@@ -74,7 +74,7 @@ async function prepareBlocksAndAttachments(blocks: EntryBlock[], journal: Conver
   return preparedBlocks
 }
 
-async function prepareImageBlock(block: EntryBlock, journal: ConvertedJournal): Promise<EntryBlock> {
+async function exportImageBlock(block: EntryBlock, journal: ConvertedJournal): Promise<EntryBlock> {
   const path = await addImageToExport(block.props?.url, journal)
   if (!path) return unavailableImageBlock(block)
   return { ...block, props: { ...block.props, url: path } }
@@ -96,36 +96,51 @@ async function addImageToExport(
 ): Promise<string | null> {
   const id = parseAttachmentUrl(url)
   if (!id || missingAttachmentIds.has(id)) return null
+  const image = await findReadableImage(id, images)
+  if (!image) {
+    missingAttachmentIds.add(id)
+    return null
+  }
+  const path = getPathInArchive(image)
+  images.set(path, image)
+  return path
+}
+
+const getPathInArchive = ({ id, metadata }: ExportedImage) =>
+  `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
+
+/**
+ * Returns null if the image can't be read. Images that are already in the export aren't decrypted again to find out.
+ */
+async function findReadableImage(
+  id: string,
+  exportedImages: Map<string, ExportedImage>,
+): Promise<ExportedImage | null> {
   try {
     const metadata = getImageMetadata(id)
-    if (metadata) {
-      const path = `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
-      const isReadable = images.has(path) || (await isImageReadable(id, metadata))
-      if (isReadable) {
-        images.set(path, { id, metadata })
-        return path
-      }
-    }
+    if (!metadata) return null
+    const image = { id, metadata }
+    const isReadable = exportedImages.has(getPathInArchive(image)) || (await isImageReadable(image))
+    return isReadable ? image : null
   } catch (error) {
     const details = { attachmentId: id.slice(0, 8), error: getErrorMessage(error) }
     log.warn('Included an unavailable-image marker in the export', details)
+    return null
   }
-  missingAttachmentIds.add(id)
-  return null
 }
 
 /**
  * Decrypts an image only to find out whether that works. It is decrypted again when it is written to the archive,
  * because all images together don't fit into memory.
  */
-async function isImageReadable(id: string, metadata: AttachmentMetadata): Promise<boolean> {
+async function isImageReadable({ id, metadata }: ExportedImage): Promise<boolean> {
   const image = await decryptImageFile(id, metadata)
   if (image) wipe(image)
   return image !== null
 }
 
 /** Decrypts an image. Throws an error if it can't be read any more, because the exported text already refers to it. */
-export async function readExportedImage({ id, metadata }: ExportedImage): Promise<Buffer> {
+export async function decryptImageForExport({ id, metadata }: ExportedImage): Promise<Buffer> {
   const image = await decryptImageFile(id, metadata)
   if (!image) throw new Error('An image could not be opened any more')
   return image

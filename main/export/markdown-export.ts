@@ -10,7 +10,7 @@ import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { getDownloadsFolder } from '#shell/save-dialog.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { desktop } from '../desktop.ts'
-import { type ConvertedJournal, convertEntriesToMarkdownFiles, readExportedImage } from './convert-entries.ts'
+import { type ConvertedJournal, convertEntriesToMarkdownFiles, decryptImageForExport } from './convert-entries.ts'
 import { type ArchiveMember, writeArchiveAtomically } from './write-archive.ts'
 
 const log = createLogger('MarkdownExport')
@@ -61,5 +61,5 @@ async function chooseArchivePath(window: ShellWindow | null, defaultFileName: st
 
 export function* listArchiveMembers({ days, images }: ConvertedJournal): Generator<ArchiveMember> {
   for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => markdown }
-  for (const [name, image] of images) yield { name, open: () => readExportedImage(image) }
+  for (const [name, image] of images) yield { name, open: () => decryptImageForExport(image) }
 }

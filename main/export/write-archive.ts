@@ -66,29 +66,25 @@ function createZipStream(members: Iterable<ArchiveMember>): Readable {
     if (currentBytes) wipe(currentBytes)
     currentBytes = null
   }
-  const openMember = async (member: ArchiveMember) => {
-    // The library asks for the next file when the previous one is compressed. So the previous one can be wiped now.
-    wipeCurrentFile()
-    const bytes = await member.open()
-    if (output.destroyed) wipe(bytes)
-    currentBytes = bytes
-    return Readable.from(splitIntoSlices(bytes))
+  const addMembers = async () => {
+    for (const member of members) {
+      const provideStream = await addFileWhenPreviousIsDone(zip, member.name)
+      wipeCurrentFile() // this is the previous file, which is compressed by now
+      currentBytes = await member.open()
+      if (output.destroyed) return wipeCurrentFile()
+      provideStream(null, Readable.from(splitIntoSlices(currentBytes)))
+    }
+    zip.end()
   }
-  const remainingMembers = members[Symbol.iterator]()
-  const addNextMember = () => {
-    const { value: member, done } = remainingMembers.next()
-    if (done) return zip.end()
-    zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (provideStream) => {
-      openMember(member)
-        .then((stream) => {
-          addNextMember()
-          provideStream(null, stream)
-        })
-        .catch((error) => output.destroy(error))
-    })
-  }
-  addNextMember()
+  addMembers().catch((error) => output.destroy(error))
   return output.on('close', wipeCurrentFile)
+}
+
+type ProvideStream = (error: null, contents: Readable) => void
+
+/** Resolves when all previous files are compressed. Call the returned function to provide the contents of this one. */
+function addFileWhenPreviousIsDone(zip: ZipFile, name: string): Promise<ProvideStream> {
+  return new Promise((resolve) => zip.addReadStreamLazy(name, { compressionLevel: 6 }, resolve))
 }
 
 /** Splits a file into slices. Calculating the checksum of a whole image in one go would block the main process. */

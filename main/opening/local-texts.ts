@@ -22,8 +22,8 @@ export function backUpLocalTexts(): () => void {
   const localRows: { table: string; row: object }[] = []
   // If an interrupted restore continues after a restart of the program, the journal isn't open yet. Open what is on the
   // disk: a partly restored journal, or still the old one. Even if its migration fails again, its texts can be read.
-  if (!isDatabaseOpen()) runAndLogFailure(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
-  runAndLogFailure(() => {
+  if (!isDatabaseOpen()) runAndLogLostTexts(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
+  runAndLogLostTexts(() => {
     const existingTables = TABLES.filter((table) => tableExists(getDatabase(), table))
     for (const table of existingTables) {
       const rows = getDatabase().prepare<[], object>(`select * from ${table}`).all()
@@ -34,13 +34,13 @@ export function backUpLocalTexts(): () => void {
     // Write the texts before the pull, so that they aren't lost if it is interrupted. The reflections that they refer
     // to are only pulled afterwards, so foreign keys can't be checked yet.
     getDatabase().pragma('foreign_keys = off')
-    for (const { table, row } of localRows) runAndLogFailure(() => insertStoredRow(table, row))
+    for (const { table, row } of localRows) runAndLogLostTexts(() => insertStoredRow(table, row))
     getDatabase().pragma('foreign_keys = on')
   }
 }
 
 /** Only logs an error, because the journal must be restored even if its local texts are lost. */
-function runAndLogFailure(action: () => void) {
+function runAndLogLostTexts(action: () => void) {
   try {
     action()
   } catch (error) {

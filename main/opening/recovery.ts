@@ -39,7 +39,7 @@ export function prepareDatabaseForUnlock(userId: string): Promise<DatabasePrepar
   if (runningPreparation?.userId === userId) return runningPreparation.result
   if (runningPreparation) {
     const message = 'Database preparation is already active for another user'
-    return Promise.resolve(logFailure('recovery_user_mismatch', message, false))
+    return Promise.resolve(failBeforeRestore('recovery_user_mismatch', message))
   }
   const result = prepareDatabaseForUnlockInternal(userId).finally(() => {
     runningPreparation = null
@@ -53,17 +53,22 @@ async function prepareDatabaseForUnlockInternal(userId: string): Promise<Databas
   try {
     marker = readDatabaseRecoveryMarker()
   } catch (error) {
-    return logFailure('recovery_marker_invalid', error, true)
+    return failDuringRestore('recovery_marker_invalid', error)
   }
-  if (!isUnlocked()) return logFailure('database_open_failed', JOURNAL_LOCKED_MESSAGE, marker !== null)
+  if (!isUnlocked()) {
+    const fail = marker ? failDuringRestore : failBeforeRestore
+    return fail('database_open_failed', JOURNAL_LOCKED_MESSAGE)
+  }
   if (marker) return continueInterruptedRestore(userId, marker)
 
   try {
     initDatabase({ preserveConnectionOnMigrationFailure: true })
     return { success: true, restored: false }
   } catch (error) {
-    if (!isDatabaseOpen()) return logFailure('database_open_failed', error, false)
-    return replaceUnmigratableJournal(userId)
+    const hasOnlyMigrationFailed = isDatabaseOpen()
+    return hasOnlyMigrationFailed
+      ? replaceUnmigratableJournal(userId)
+      : failBeforeRestore('database_open_failed', error)
   }
 }
 
@@ -72,9 +77,9 @@ async function continueInterruptedRestore(
   marker: DatabaseRecoveryMarker,
 ): Promise<DatabasePreparationResult> {
   if (marker.userId !== userId) {
-    return logFailure('recovery_user_mismatch', OTHER_USER_MESSAGE, true)
+    return failDuringRestore('recovery_user_mismatch', OTHER_USER_MESSAGE)
   }
-  const { token, failure } = await getTokenAndPreflight(userId, true)
+  const { token, failure } = await getTokenAndPreflight(userId, failDuringRestore)
   return failure ?? restoreFromRemote(userId, token)
 }
 
@@ -84,52 +89,51 @@ async function continueInterruptedRestore(
  * reason.
  */
 async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
-  const canUseSyncManager = getSyncManager()?.hasActiveSyncWorker() === false
-  if (!canUseSyncManager) {
-    return logFailure('recovery_sync_active', 'Cannot restore while a sync worker is active', false)
+  const isSyncIdle = getSyncManager()?.hasActiveSyncWorker() === false
+  if (!isSyncIdle) {
+    return failBeforeRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
   }
   try {
     const hasUnsyncedRows = Object.values(countUnsyncedByTableRaw()).some((count) => count > 0)
     if (hasUnsyncedRows) {
-      return logFailure('migration_failed_with_unsynced_data', 'Local changes have not been fully synced', false)
+      return failBeforeRestore('migration_failed_with_unsynced_data', 'Local changes have not been fully synced')
     }
   } catch (error) {
-    return logFailure('migration_safety_check_failed', error, false)
+    return failBeforeRestore('migration_safety_check_failed', error)
   }
-  const { token, failure } = await getTokenAndPreflight(userId, false)
+  const { token, failure } = await getTokenAndPreflight(userId, failBeforeRestore)
   if (failure) return failure
   try {
     writeDatabaseRecoveryMarker(userId)
   } catch (error) {
-    return logFailure('recovery_marker_write_failed', error, false)
+    return failBeforeRestore('recovery_marker_write_failed', error)
   }
   return restoreFromRemote(userId, token)
 }
 
 /**
- * Returns an access token after checking that the whole journal can be pulled with it. Otherwise returns the failure.
+ * Returns an access token after checking that the whole journal can be pulled with it. Otherwise returns the failure,
+ * which `fail` creates.
  */
 async function getTokenAndPreflight(
   userId: string,
-  recoveryStarted: boolean,
+  fail: typeof failBeforeRestore,
 ): Promise<{ token: string; failure?: undefined } | { token?: undefined; failure: DatabasePreparationResult }> {
-  const fail = (reason: DatabasePreparationFailure, cause: unknown) => ({
-    failure: logFailure(reason, cause, recoveryStarted),
-  })
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
   if (!token || session.getUserId() !== userId) {
-    return fail('recovery_auth_unavailable', 'A fresh authenticated session is required for restoration')
+    const message = 'A fresh authenticated session is required for restoration'
+    return { failure: fail('recovery_auth_unavailable', message) }
   }
   try {
     await preflightPullSchema(createBackendClient({ ...getSupabaseConfig(), accessToken: token }), userId)
   } catch (error) {
-    return fail('recovery_preflight_failed', error)
+    return { failure: fail('recovery_preflight_failed', error) }
   }
   // In the meantime, the journal may have been locked, or another user may have signed in. Return a failure then, so
   // that the caller doesn't write a recovery marker. The marker would keep the other user from opening a journal.
-  if (!isUnlocked()) return fail('database_open_failed', JOURNAL_LOCKED_MESSAGE)
-  if (loadUserCache()?.user_id !== userId) return fail('recovery_user_mismatch', OTHER_USER_MESSAGE)
+  if (!isUnlocked()) return { failure: fail('database_open_failed', JOURNAL_LOCKED_MESSAGE) }
+  if (loadUserCache()?.user_id !== userId) return { failure: fail('recovery_user_mismatch', OTHER_USER_MESSAGE) }
   return { token }
 }
 
@@ -139,22 +143,22 @@ async function getTokenAndPreflight(
  */
 async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
   const syncManager = getSyncManager()
-  if (!syncManager) return logFailure('recovery_pull_failed', 'Sync manager is unavailable', true)
+  if (!syncManager) return failDuringRestore('recovery_pull_failed', 'Sync manager is unavailable')
   if (syncManager.hasActiveSyncWorker()) {
-    return logFailure('recovery_sync_active', 'Cannot restore while a sync worker is active', true)
+    return failDuringRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
   }
   const restoreLocalTexts = backUpLocalTexts()
   try {
     closeDatabase()
     rmSync(requireSafeDatabaseDirectory(), { recursive: true, force: true })
   } catch (error) {
-    return logFailure('recovery_delete_failed', error, true)
+    return failDuringRestore('recovery_delete_failed', error)
   }
   try {
     initDatabase()
     restoreLocalTexts()
   } catch (error) {
-    return logFailure('recovery_migration_failed', error, true)
+    return failDuringRestore('recovery_migration_failed', error)
   }
   try {
     const result = await syncManager.restoreBeforeUnlock(userId, accessToken)
@@ -162,12 +166,12 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
       throw new Error(result.error ?? 'Remote restoration did not complete for every table')
     }
   } catch (error) {
-    return logFailure('recovery_pull_failed', error, true)
+    return failDuringRestore('recovery_pull_failed', error)
   }
   try {
     removeDatabaseRecoveryMarker()
   } catch (error) {
-    return logFailure('recovery_marker_cleanup_failed', error, true)
+    return failDuringRestore('recovery_marker_cleanup_failed', error)
   }
   return { success: true, restored: true }
 }
@@ -180,8 +184,17 @@ function requireSafeDatabaseDirectory(): string {
   return directory
 }
 
-/** Logs why the journal can't be used, and returns it as the result for the window. */
-function logFailure(
+/** Logs and returns why the journal can't be opened. Nothing on this device has been deleted. */
+function failBeforeRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
+  return logAndCreateFailure(reason, cause, false)
+}
+
+/** Logs and returns why the journal can't be opened. A restore has begun, so the journal may be incomplete. */
+function failDuringRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
+  return logAndCreateFailure(reason, cause, true)
+}
+
+function logAndCreateFailure(
   reason: DatabasePreparationFailure,
   cause: unknown,
   recoveryStarted: boolean,

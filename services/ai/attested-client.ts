@@ -89,19 +89,28 @@ function createLocalClient(baseUrl: string): AttestedClient {
 }
 
 /**
+ * The global variables in which Node.js keeps the dispatchers of `fetch`, which open its connections. Older versions
+ * use the first one, and Node.js 26 uses the second.
+ */
+const DISPATCHER_KEYS = [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]
+
+/** Node.js creates the dispatchers when `fetch` is first called. This URL needs no connection. */
+const createFetchDispatchers = () => fetch('data:,')
+
+/**
  * Removes the time limits of `fetch` in this process. Node.js ends a request after five minutes without data, but a
- * model may think for ten. There is no setting for this, so we replace the dispatcher, which opens the connections for
- * `fetch` and exists after its first call. Every request in this program therefore needs a timeout of its own.
+ * model may think for ten. There is no setting for this, so we replace the dispatchers. Every request in this program
+ * therefore needs a timeout of its own.
  */
 async function disableFetchTimeouts(): Promise<void> {
-  await fetch('data:,')
+  await createFetchDispatchers()
   const dispatchers = globalThis as { [key: symbol]: object | undefined }
-  // Older versions of Node.js use the first dispatcher, and Node.js 26 uses the second. There, the first one only
-  // forwards to the second, and its constructor throws an error for these options. This error can be ignored.
-  for (const key of [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]) {
+  for (const key of DISPATCHER_KEYS) {
     const Dispatcher = dispatchers[key]?.constructor as (new (options: object) => object) | undefined
     try {
       if (Dispatcher) dispatchers[key] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
-    } catch {}
+    } catch {
+      // In Node.js 26, the first dispatcher only forwards to the second, and its constructor rejects these options.
+    }
   }
 }

@@ -13,7 +13,7 @@ import {
 } from './diagnostics.ts'
 import { markRefusalAsCausedByText } from './errors.ts'
 import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
-import { getAiProviderAdapter } from './provider-adapter.ts'
+import { getAiProviderAdapter, type PreparedChatRequest } from './provider-adapter.ts'
 import { markErrorsAsCausedByText, parseResponseJson } from './response-parsing.ts'
 
 export const CHAT_STREAMING_ENV_VAR = 'CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED'
@@ -23,6 +23,12 @@ const log = createLogger('AIRequest')
 export function isChatStreamingEnabled(): boolean {
   const value = process.env[CHAT_STREAMING_ENV_VAR]?.trim().toLowerCase() ?? ''
   return ['1', 'true', 'yes', 'on'].includes(value)
+}
+
+/** How far a request has come. This is logged if it fails. */
+interface Progress {
+  phase: 'transport' | 'http_status' | 'stream' | 'response_body'
+  diagnostics: AiRequestDiagnostics
 }
 
 export async function callChatCompletion(
@@ -35,7 +41,7 @@ export async function callChatCompletion(
   const { model } = request
   const requestId = randomUUID()
   const startedAt = Date.now()
-  const context: AiRequestDiagnostics = {
+  const diagnostics: AiRequestDiagnostics = {
     requestId,
     provider: adapter.provider,
     model,
@@ -44,37 +50,46 @@ export async function callChatCompletion(
     streaming,
     timeoutMs: options.timeout,
   }
-  let diagnostics = context
-  let phase = 'transport'
-
+  const progress: Progress = { phase: 'transport', diagnostics }
   try {
-    const response = await adapter.postChatCompletion({
-      ...options,
-      accept: streaming ? 'text/event-stream' : 'application/json',
-      body: JSON.stringify(request),
-      model,
-      requestId,
-    })
-    diagnostics = { ...context, ...getAiResponseDiagnostics(response) }
-    phase = 'http_status'
-    await ensureAiProviderResponseOk({ provider: adapter.provider, response, requestId })
-    phase = streaming ? 'stream' : 'response_body'
-    const completion = streaming
-      ? await readOpenAiChatCompletionStream({ response, requestId, requestModel: model })
-      : await readJsonCompletion(response)
-    attachAiRequestDiagnostics(completion, diagnostics)
+    const completion = await requestCompletion({ request, requestId, streaming, options }, progress)
+    attachAiRequestDiagnostics(completion, progress.diagnostics)
     options.onUsage?.({ requestId, model, durationMs: Date.now() - startedAt, usage: completion.usage ?? null })
     return completion
   } catch (thrown) {
     const error = markRefusalAsCausedByText(normalizeAiProviderTransportError(adapter.provider, thrown))
-    const errorDiagnostics = getAiErrorDiagnostics(error)
-    // An error with a phase comes from the transport, which has already logged it.
-    if (!options.signal?.aborted && !errorDiagnostics.phase) {
-      const durationMs = Date.now() - startedAt
-      log.error('ai.chat.failed', { ...diagnostics, ...errorDiagnostics, phase, durationMs, cancelled: false })
-    }
+    if (!options.signal?.aborted) logFailure(error, progress, Date.now() - startedAt)
     throw error
   }
+}
+
+async function requestCompletion(
+  chat: { request: PreparedChatRequest; requestId: string; streaming: boolean; options: AiRequestOptions },
+  progress: Progress,
+): Promise<ChatCompletionResponse> {
+  const { request, requestId, streaming, options } = chat
+  const { provider, postChatCompletion } = getAiProviderAdapter(options.provider)
+  const response = await postChatCompletion({
+    ...options,
+    accept: streaming ? 'text/event-stream' : 'application/json',
+    body: JSON.stringify(request),
+    model: request.model,
+    requestId,
+  })
+  progress.diagnostics = { ...progress.diagnostics, ...getAiResponseDiagnostics(response) }
+  progress.phase = 'http_status'
+  await ensureAiProviderResponseOk({ provider, response, requestId })
+  progress.phase = streaming ? 'stream' : 'response_body'
+  return streaming
+    ? readOpenAiChatCompletionStream({ response, requestId, requestModel: request.model })
+    : readJsonCompletion(response)
+}
+
+function logFailure(error: Error, { phase, diagnostics }: Progress, durationMs: number): void {
+  const errorDiagnostics = getAiErrorDiagnostics(error)
+  const wasLoggedByTransport = errorDiagnostics.phase !== undefined
+  if (wasLoggedByTransport) return
+  log.error('ai.chat.failed', { ...diagnostics, ...errorDiagnostics, phase, durationMs, cancelled: false })
 }
 
 async function readJsonCompletion(response: Response): Promise<ChatCompletionResponse> {

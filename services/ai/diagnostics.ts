@@ -65,14 +65,18 @@ export function attachAiRequestDiagnostics(target: unknown, diagnostics: AiReque
 export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
   const diagnostics: AiRequestDiagnostics = {}
   for (const [depth, error] of getErrorChain(value, 5).entries()) {
-    const { name, code, issues } = error as { name?: unknown; code?: unknown; issues?: unknown }
     const isCause = depth > 0
-    const labels = isCause
-      ? { causeType: safeLabel(name), causeCode: safeLabel(code) }
-      : { errorType: safeLabel(name), errorCode: safeLabel(code) }
-    Object.assign(diagnostics, summarizeIssues(issues), omitUndefined(labels), diagnosticsByObject.get(error))
+    Object.assign(diagnostics, describeError(error, isCause), diagnosticsByObject.get(error))
   }
   return diagnostics
+}
+
+function describeError(error: object, isCause: boolean): AiRequestDiagnostics {
+  const { name, code, issues } = error as { name?: unknown; code?: unknown; issues?: unknown }
+  const labels = isCause
+    ? { causeType: safeLabel(name), causeCode: safeLabel(code) }
+    : { errorType: safeLabel(name), errorCode: safeLabel(code) }
+  return { ...summarizeIssues(issues), ...omitUndefined(labels) }
 }
 
 function summarizeIssues(issues: unknown): AiRequestDiagnostics {
@@ -115,13 +119,20 @@ function parseProxyErrorPayload(body: string): { error?: string; errorCode?: str
 }
 
 /** Throws an error if the response has an error status. Otherwise the body stays unread. */
-export async function ensureAiProviderResponseOk(options: {
+export async function ensureAiProviderResponseOk(options: ProviderResponse): Promise<void> {
+  if (!options.response.ok) throw await createProviderResponseError(options)
+}
+
+interface ProviderResponse {
   provider: string
   response: Response
   requestId: string
-}): Promise<void> {
-  const { provider, response, requestId } = options
-  if (response.ok) return
+}
+
+/**
+ * Reads an error response. Returns an `AiRateLimitError` for a rate limit, and otherwise an `AiProviderResponseError`.
+ */
+export async function createProviderResponseError({ provider, response, requestId }: ProviderResponse): Promise<Error> {
   const { status } = response
   const body = await response.text()
   const payload = getAiErrorPayloadDiagnostics(body)
@@ -131,7 +142,7 @@ export async function ensureAiProviderResponseOk(options: {
   const isRateLimit = status === 429
   const error = isRateLimit ? toRateLimitError(responseError, diagnostics.retryAfterSeconds) : responseError
   attachAiRequestDiagnostics(error, diagnostics)
-  throw error
+  return error
 }
 
 function toRateLimitError(cause: AiProviderResponseError, retryAfterSeconds?: number): AiRateLimitError {

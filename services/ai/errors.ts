@@ -88,7 +88,7 @@ export class ReflectionContextLimitError extends Error {}
 const errorsCausedByText = new WeakSet<object>()
 
 /**
- * Marks an error as specific to the text that was sent: the AI service works, but its response to this text can't be
+ * Marks an error as caused by the text that was sent: the AI service works, but its response to this text can't be
  * used.
  */
 export function markAsCausedByText<Failure>(error: Failure): Failure {
@@ -100,8 +100,8 @@ export function markAsCausedByText<Failure>(error: Failure): Failure {
 const REFUSAL_STATUS_CODES = [400, 413, 422]
 
 /**
- * Marks the error as specific to the text if the model has refused that text. Don't use this for embedding requests:
- * the embedding model accepts every text, so a refusal means that the service has a problem.
+ * Marks the error as caused by the text that was sent, if the model has refused that text. Don't use this for embedding
+ * requests: the embedding model accepts every text, so a refusal means that the service has a problem.
  */
 export function markRefusalAsCausedByText<Failure>(error: Failure): Failure {
   const isRefusal = error instanceof AiProviderResponseError && REFUSAL_STATUS_CODES.includes(error.status)

@@ -13,7 +13,7 @@
 import { getModelContextWindowTokens, getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import { createLogger } from '../logging/logger.ts'
 import type { ChatMessage, ChatTool } from './chat-types.ts'
-import { countTextTokens, hasAtMostTokens, truncateTextTokens } from './token-count.ts'
+import { countTextTokens, getTokenUpperBound, hasAtMostTokens, truncateTextTokens } from './token-count.ts'
 
 const IMAGE_TOKENS = 2048
 /**
@@ -108,14 +108,15 @@ function getMaxOutputTokens(request: JsonObject): number {
 
 function shortenToLimit(
   { count, fits }: TokenCounter,
-  { texts, instructions, imageRemovers: images }: RemovableContent,
+  { texts, instructions, imageRemovers }: RemovableContent,
   inputTokenLimit: number,
 ) {
   if (fits(inputTokenLimit)) return null
   const beforeTokens = count()
   let afterTokens = fitText(texts, count, beforeTokens, inputTokenLimit)
-  while (afterTokens > inputTokenLimit && images.length > 0) {
-    images.pop()?.()
+  while (afterTokens > inputTokenLimit && imageRemovers.length > 0) {
+    const removeLastImage = imageRemovers.pop()
+    removeLastImage?.()
     afterTokens = count()
   }
   afterTokens = fitText(instructions, count, afterTokens, inputTokenLimit)
@@ -125,29 +126,39 @@ function shortenToLimit(
   return { beforeTokens, afterTokens, inputTokenLimit }
 }
 
+interface MeasuredText extends TextField {
+  tokens: number
+}
+
 /**
- * Shortens the texts until the request fits. The longest text is cut first, by as much as is needed, and then the next.
- * A long chat has thousands of texts, so each is counted only once.
+ * Shortens the texts until the request fits, and returns its number of tokens. A long chat has thousands of texts, so
+ * each is counted only once.
  */
 function fitText(texts: TextField[], countTokens: () => number, startTokens: number, limit: number): number {
   if (startTokens <= limit) return startTokens
   const measuredTexts = texts.map((text) => ({ ...text, tokens: countTextTokens(text.object[text.key] as string) }))
   let totalTokens = startTokens
   while (totalTokens > limit) {
-    const longestFirst = measuredTexts.filter(({ tokens }) => tokens > 0).sort((a, b) => b.tokens - a.tokens)
-    if (longestFirst.length === 0) break
-    let excessTokens = totalTokens - limit + CUT_MARGIN_TOKENS
-    for (const text of longestFirst) {
-      excessTokens -= removeTokens(text, excessTokens)
-      if (excessTokens <= 0) break
-    }
+    const remainingTexts = measuredTexts.filter(({ tokens }) => tokens > 0)
+    if (remainingTexts.length === 0) break
+    cutLongestTexts(remainingTexts, totalTokens - limit + CUT_MARGIN_TOKENS)
     totalTokens = countTokens()
   }
   return totalTokens
 }
 
+/** Removes this many tokens. The longest text is cut first, by as much as is needed, and then the next. */
+function cutLongestTexts(texts: MeasuredText[], tokensToRemove: number): void {
+  const longestFirst = texts.toSorted((a, b) => b.tokens - a.tokens)
+  let excessTokens = tokensToRemove
+  for (const text of longestFirst) {
+    if (excessTokens <= 0) return
+    excessTokens -= removeTokens(text, excessTokens)
+  }
+}
+
 /** Cuts up to `count` tokens from the end of the text. Returns how many were removed. */
-function removeTokens(text: TextField & { tokens: number }, count: number): number {
+function removeTokens(text: MeasuredText, count: number): number {
   const { object, key, tokens: tokensBefore } = text
   const shortened = truncateTextTokens(object[key] as string, Math.max(0, tokensBefore - count))
   object[key] = shortened
@@ -170,14 +181,14 @@ function createChatTokenCounter(request: JsonObject): TokenCounter {
  * whole input.
  */
 function createDecisionTokenCounter(request: JsonObject): TokenCounter {
-  const measure = (getSize: (text: string) => number) => {
-    const inputSize = getSize(toJson(request.input))
-    const questionSizes = arrayOrEmpty(request.questions).map((question) => getSize(toJson(question)))
-    return inputSize + Math.max(0, ...questionSizes)
+  const countWith = (countTokensOf: (text: string) => number) => {
+    const inputTokens = countTokensOf(toJson(request.input))
+    const questionTokens = arrayOrEmpty(request.questions).map((question) => countTokensOf(toJson(question)))
+    return inputTokens + Math.max(0, ...questionTokens)
   }
-  const count = () => measure(countTextTokens)
-  const countBytes = () => measure(Buffer.byteLength)
-  return { count, fits: (limit) => countBytes() <= limit || count() <= limit }
+  const count = () => countWith(countTextTokens)
+  const getUpperBound = () => countWith(getTokenUpperBound)
+  return { count, fits: (limit) => getUpperBound() <= limit || count() <= limit }
 }
 
 function getRemovableDecisionContent(request: JsonObject): RemovableContent {
@@ -193,16 +204,18 @@ function getRemovableDecisionContent(request: JsonObject): RemovableContent {
 }
 
 function getRemovableChatContent(request: JsonObject): RemovableContent {
-  const content = messageFields(arrayOrEmpty(request.messages ?? request.input))
-  content.texts.push(...getTextFields(request, 'input'))
-  content.instructions.push(...getTextFields(request, 'instructions'))
-  return content
+  const { texts, instructions, imageRemovers } = messageFields(arrayOrEmpty(request.messages ?? request.input))
+  return {
+    texts: [...texts, ...getTextFields(request, 'input')],
+    instructions: [...instructions, ...getTextFields(request, 'instructions')],
+    imageRemovers,
+  }
 }
 
 function messageFields(messages: unknown[]): RemovableContent {
   const texts: TextField[] = []
   const instructions: TextField[] = []
-  const images: (() => void)[] = []
+  const imageRemovers: (() => void)[] = []
   for (const message of messages.filter(isJsonObject)) {
     const isInstruction = message.role === 'system' || message.role === 'developer'
     const contentFields = isInstruction ? instructions : texts
@@ -210,12 +223,20 @@ function messageFields(messages: unknown[]): RemovableContent {
     texts.push(...getTextFields(message, 'reasoning_content', 'reasoning'))
     if (message.type === 'function_call_output') texts.push(...getTextFields(message, 'output'))
     const parts = arrayOrEmpty(message.content)
-    for (const part of parts.filter(isJsonObject)) {
-      if (TEXT_PART_TYPES.has(part.type)) contentFields.push(...getTextFields(part, 'text'))
-      if (isImagePart(part)) images.push(() => removeImage(parts, part))
-    }
+    contentFields.push(...getPartTexts(parts))
+    imageRemovers.push(...createImageRemovers(parts))
   }
-  return { texts, instructions, imageRemovers: images }
+  return { texts, instructions, imageRemovers }
+}
+
+function getPartTexts(parts: unknown[]): TextField[] {
+  const textParts = parts.filter(isJsonObject).filter(({ type }) => TEXT_PART_TYPES.has(type))
+  return textParts.flatMap((part) => getTextFields(part, 'text'))
+}
+
+function createImageRemovers(parts: unknown[]): (() => void)[] {
+  const images = parts.filter(isJsonObject).filter(isImagePart)
+  return images.map((image) => () => removeImage(parts, image))
 }
 
 function removeImage(parts: unknown[], image: JsonObject): void {

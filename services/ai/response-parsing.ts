@@ -3,7 +3,7 @@
 import { markAsCausedByText } from './errors.ts'
 
 /**
- * Runs code that reads a response, and marks its errors as specific to the text that was sent. The AI service did
+ * Runs code that reads a response, and marks its errors as caused by the text that was sent. The AI service did
  * respond, so requests with other texts may succeed.
  */
 export function markErrorsAsCausedByText<Result>(read: () => Result): Result {

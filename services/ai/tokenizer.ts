@@ -42,12 +42,34 @@ const NO_TOKEN = 2 ** 30
 let loadedVocabulary: Vocabulary | undefined
 let vocabularyLoader: Generator<void, Vocabulary> | undefined
 
-/** The UTF-8 bytes of the word that is being split: at most three for each character. */
-const wordBytes = new Uint8Array(MAX_WORD_LENGTH * 3)
-/** The position in `wordBytes` where each part of the word begins. */
-const partStarts = new Int32Array(wordBytes.length + 1)
-/** For each part of the word, the token that it would form with the next part, or `NO_TOKEN`. */
-const mergedTokens = new Int32Array(wordBytes.length + 1)
+/**
+ * A word of a text, or a piece of a very long word. It is first split into single bytes. These parts are then merged
+ * until each of them is a token.
+ */
+interface Word {
+  /** The position in the text where the word begins. */
+  start: number
+  /** The UTF-8 bytes of the word. The array is longer than the word. */
+  bytes: Uint8Array
+  byteLength: number
+  /** The position in `bytes` where each part begins. The last part ends at `partStarts[partCount]`. */
+  partStarts: Int32Array
+  partCount: number
+  /** For each part, the token that it would form with the next part, or `NO_TOKEN`. */
+  mergedTokens: Int32Array
+}
+
+const MAX_WORD_BYTES = MAX_WORD_LENGTH * 3 // a character has at most three bytes
+
+/** All words use this object one after another, because creating new arrays for each word would take longer. */
+const reusedWord: Word = {
+  start: 0,
+  bytes: new Uint8Array(MAX_WORD_BYTES),
+  byteLength: 0,
+  partStarts: new Int32Array(MAX_WORD_BYTES + 1),
+  partCount: 0,
+  mergedTokens: new Int32Array(MAX_WORD_BYTES + 1),
+}
 const encoder = new TextEncoder()
 
 /**
@@ -59,12 +81,9 @@ export async function loadTokenizer(): Promise<void> {
 }
 
 export function countTokens(text: string): number {
-  let tokens = 0
-  forEachWord(text, (count) => {
-    tokens += count
-    return true
-  })
-  return tokens
+  let tokenCount = 0
+  for (const word of splitIntoWords(text)) tokenCount += word.partCount
+  return tokenCount
 }
 
 /**
@@ -73,49 +92,51 @@ export function countTokens(text: string): number {
 export function truncateToTokens(text: string, maximumTokens: number): string {
   const wellFormed = text.toWellFormed()
   let remainingTokens = Math.floor(maximumTokens)
-  let truncated: string | undefined
-  forEachWord(wellFormed, (count, start) => {
-    if (count > remainingTokens) truncated = wellFormed.slice(0, start) + decodeFirstTokens(remainingTokens)
-    remainingTokens -= count
-    return truncated === undefined
-  })
-  return truncated ?? text
+  for (const word of splitIntoWords(wellFormed)) {
+    const isWordTooLong = word.partCount > remainingTokens
+    if (isWordTooLong) return wellFormed.slice(0, word.start) + decodeFirstTokens(word, remainingTokens)
+    remainingTokens -= word.partCount
+  }
+  return text
 }
 
 /**
- * Returns the text of the first tokens of the current word, at most `maximumTokens`. Returns fewer if the last one
- * would end inside a character.
+ * Returns the text of the first tokens of a word, at most `maximumTokens`. Returns fewer if the last one would end
+ * inside a character.
  */
-function decodeFirstTokens(maximumTokens: number): string {
+function decodeFirstTokens({ bytes, partStarts }: Word, maximumTokens: number): string {
   let tokenCount = maximumTokens
-  while (tokenCount > 0 && isInsideCharacter(partStarts[tokenCount] as number)) tokenCount--
+  while (tokenCount > 0 && isInsideCharacter(bytes, partStarts[tokenCount] as number)) tokenCount--
   if (tokenCount === 0) return ''
-  const bytes = wordBytes.subarray(0, partStarts[tokenCount])
-  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+  const firstBytes = bytes.subarray(0, partStarts[tokenCount])
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(firstBytes)
 }
 
 /** In UTF-8, all bytes of a character except the first one begin with the bits 10. */
-const isInsideCharacter = (byteIndex: number) => ((wordBytes[byteIndex] as number) & 0xc0) === 0x80
+const isInsideCharacter = (bytes: Uint8Array, index: number) => ((bytes[index] as number) & 0xc0) === 0x80
 
-/**
- * Calls `onWord` for each word with its number of tokens and its position in the text, until `onWord` returns false.
- */
-function forEachWord(text: string, onWord: (tokenCount: number, start: number) => boolean): void {
-  let vocabulary = loadedVocabulary
-  while (!vocabulary) vocabulary = continueLoadingVocabulary()
+/** Returns the words of a text, each divided into tokens. All of them are the same object, so don't keep them. */
+function* splitIntoWords(text: string): Generator<Word> {
+  const vocabulary = loadVocabulary()
   const { wordPattern } = vocabulary
   wordPattern.lastIndex = 0
+  const word = reusedWord
+  let wordEnd = 0
   for (let start = 0; start < text.length; ) {
-    const wordEnd = wordPattern.test(text) ? wordPattern.lastIndex : text.length
-    while (start < wordEnd) {
-      const end = findPieceEnd(text, start, wordEnd)
-      const byteLength = copyWordBytes(text, start, end)
-      const tokenCount = countWordTokens(vocabulary, byteLength)
-      const shouldContinue = onWord(tokenCount, start)
-      if (!shouldContinue) return
-      start = end
-    }
+    if (start === wordEnd) wordEnd = wordPattern.test(text) ? wordPattern.lastIndex : text.length
+    const end = findPieceEnd(text, start, wordEnd)
+    word.start = start
+    word.byteLength = copyBytes(text, start, end, word.bytes)
+    splitIntoTokens(word, vocabulary)
+    yield word
+    start = end
   }
+}
+
+function loadVocabulary(): Vocabulary {
+  let vocabulary = loadedVocabulary
+  while (!vocabulary) vocabulary = continueLoadingVocabulary()
+  return vocabulary
 }
 
 /** Returns where the next piece of a long word ends. It never separates the two halves of an emoji. */
@@ -126,49 +147,65 @@ function findPieceEnd(text: string, start: number, wordEnd: number): number {
   return isInsideSurrogatePair ? end - 1 : end
 }
 
-function copyWordBytes(text: string, start: number, end: number): number {
+/** Writes the UTF-8 bytes of a part of the text into `target`, and returns their number. */
+function copyBytes(text: string, start: number, end: number, target: Uint8Array): number {
   for (let index = start; index < end; index++) {
     const characterCode = text.charCodeAt(index)
     const isAscii = characterCode <= 0x7f
-    if (!isAscii) return encoder.encodeInto(text.slice(start, end), wordBytes).written
-    wordBytes[index - start] = characterCode
+    if (!isAscii) return encoder.encodeInto(text.slice(start, end), target).written
+    target[index - start] = characterCode
   }
   return end - start
 }
 
-/** Splits the word in `wordBytes` into tokens and returns their number. */
-function countWordTokens(vocabulary: Vocabulary, byteLength: number): number {
-  const isSingleToken = findToken(vocabulary, wordBytes, 0, byteLength) !== NO_TOKEN
-  if (isSingleToken) return 1
-
-  let partCount = byteLength
-  for (let index = 0; index <= byteLength; index++) partStarts[index] = index
-  const updateMergedToken = (part: number) => {
-    const isLastPart = part + 1 >= partCount
-    mergedTokens[part] = isLastPart
-      ? NO_TOKEN
-      : findToken(vocabulary, wordBytes, partStarts[part] as number, partStarts[part + 2] as number)
+/** Merges the parts of a word until each of them is a token. */
+function splitIntoTokens(word: Word, vocabulary: Vocabulary): void {
+  const isSingleToken = findToken(vocabulary, word.bytes, 0, word.byteLength) !== NO_TOKEN
+  if (isSingleToken) {
+    word.partCount = 1
+    return
   }
-  for (let part = 0; part < partCount; part++) updateMergedToken(part)
-  for (;;) {
-    const part = findMostCommonMerge(partCount)
-    if (mergedTokens[part] === NO_TOKEN) return partCount
-    // Merge this part with the next one by removing the next one from both lists.
-    partStarts.copyWithin(part + 1, part + 2, partCount + 1)
-    mergedTokens.copyWithin(part + 1, part + 2, partCount)
-    partCount--
-    updateMergedToken(part)
-    if (part > 0) updateMergedToken(part - 1)
+  splitIntoBytes(word, vocabulary)
+  let part = findPartToMerge(word)
+  while (word.mergedTokens[part] !== NO_TOKEN) {
+    mergeWithNextPart(word, part, vocabulary)
+    part = findPartToMerge(word)
   }
 }
 
+function splitIntoBytes(word: Word, vocabulary: Vocabulary): void {
+  word.partCount = word.byteLength
+  for (let index = 0; index <= word.byteLength; index++) word.partStarts[index] = index
+  for (let part = 0; part < word.partCount; part++) updateMergedToken(word, part, vocabulary)
+}
+
 /** Returns the index of the part that forms the most common token with the next part. */
-function findMostCommonMerge(partCount: number): number {
-  let best = 0
+function findPartToMerge({ mergedTokens, partCount }: Word): number {
+  let bestPart = 0
   for (let part = 1; part < partCount; part++) {
-    if ((mergedTokens[part] as number) < (mergedTokens[best] as number)) best = part
+    const isMoreCommon = (mergedTokens[part] as number) < (mergedTokens[bestPart] as number)
+    if (isMoreCommon) bestPart = part
   }
-  return best
+  return bestPart
+}
+
+/** Removes the next part from both lists, so that this part extends to where the next one has ended. */
+function mergeWithNextPart(word: Word, part: number, vocabulary: Vocabulary): void {
+  const { partStarts, mergedTokens, partCount } = word
+  const nextPart = part + 1
+  partStarts.copyWithin(nextPart, nextPart + 1, partCount + 1)
+  mergedTokens.copyWithin(nextPart, nextPart + 1, partCount)
+  word.partCount--
+  updateMergedToken(word, part, vocabulary)
+  if (part > 0) updateMergedToken(word, part - 1, vocabulary)
+}
+
+function updateMergedToken(word: Word, part: number, vocabulary: Vocabulary): void {
+  const { bytes, partStarts, mergedTokens, partCount } = word
+  const isLastPart = part + 1 >= partCount
+  mergedTokens[part] = isLastPart
+    ? NO_TOKEN
+    : findToken(vocabulary, bytes, partStarts[part] as number, partStarts[part + 2] as number)
 }
 
 /** Returns the number of the token that consists of these bytes, or `NO_TOKEN`. */
@@ -221,29 +258,40 @@ function* parseVocabularyFile(): Generator<void, Vocabulary> {
   const bytes = new Uint8Array(file.length)
   const tokenStarts = new Uint32Array(HASH_TABLE_SIZE)
   const hashTable = new Int32Array(HASH_TABLE_SIZE)
-  let tokenCount = 0
-  let bytesEnd = 0
+  let token = 0
+  let tokenStart = 0
   for (let lineStart = 0; lineStart < file.length; lineStart = file.indexOf(LINE_END, lineStart) + 1) {
-    const tokenStart = bytesEnd
-    bytesEnd = decodeBase64(file, lineStart, bytes, tokenStart)
-    let slot = hashBytes(bytes, tokenStart, bytesEnd)
-    while (hashTable[slot] !== 0) slot = (slot + 1) % HASH_TABLE_SIZE
-    tokenCount++
-    hashTable[slot] = tokenCount
-    tokenStarts[tokenCount] = bytesEnd
-    if (tokenCount % TOKENS_PER_TURN === 0) yield
+    const tokenEnd = decodeBase64(file, lineStart, bytes, tokenStart)
+    const slot = findFreeSlot(hashTable, hashBytes(bytes, tokenStart, tokenEnd))
+    hashTable[slot] = token + 1
+    tokenStarts[token] = tokenStart
+    token++
+    tokenStart = tokenEnd
+    if (token % TOKENS_PER_TURN === 0) yield
   }
+  const endOfLastToken = tokenStart
+  tokenStarts[token] = endOfLastToken
+  return {
+    bytes: bytes.slice(0, endOfLastToken),
+    tokenStarts: tokenStarts.slice(0, token + 1),
+    hashTable,
+    wordPattern: loadWordPattern(require),
+  }
+}
+
+function findFreeSlot(hashTable: Int32Array, firstSlot: number): number {
+  let slot = firstSlot
+  while (hashTable[slot] !== 0) slot = (slot + 1) % HASH_TABLE_SIZE
+  return slot
+}
+
+function loadWordPattern(require: NodeJS.Require): RegExp {
   const { O200K_TOKEN_SPLIT_REGEX: pattern } = require('gpt-tokenizer/encodingParams/constants') as {
     O200K_TOKEN_SPLIT_REGEX: typeof O200K_TOKEN_SPLIT_REGEX
   }
-  return {
-    bytes: bytes.slice(0, bytesEnd),
-    tokenStarts: tokenStarts.slice(0, tokenCount + 1),
-    hashTable,
-    // Copy the pattern into a plain regular expression. The package's own object searches the whole text again for each
-    // word.
-    wordPattern: new RegExp(pattern.source, pattern.flags),
-  }
+  // Copy the pattern into a plain regular expression. The package's own object searches the whole text again for each
+  // word.
+  return new RegExp(pattern.source, pattern.flags)
 }
 
 /** Decodes the Base64 text that begins at `start`, and writes it into `target`. Returns where the decoded bytes end. */

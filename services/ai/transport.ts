@@ -13,8 +13,8 @@ import {
   type AiRequestPhase,
   attachAiRequestDiagnostics,
   buildPlaintextProxyError,
+  createProviderResponseError,
   EHBP_RESPONSE_NONCE_HEADER,
-  ensureAiProviderResponseOk,
   getAiErrorDiagnostics,
 } from './diagnostics.ts'
 import { AiRateLimitError, AiSessionMissingError } from './errors.ts'
@@ -83,17 +83,26 @@ export async function postToTinfoilProxy(request: ProxyRequest): Promise<Respons
   } catch (error) {
     combined.release()
     const cancelled = request.signal?.aborted === true
-    const { rateLimit, ...loggedProgress } = progress
+    const hasTimedOut = combined.signal.aborted && !cancelled
     // If the time ran out because of a rate limit, throw the rate limit error. A timeout error would look as if the
     // service were down.
-    const hasTimedOut = combined.signal.aborted && !cancelled
-    const failure = hasTimedOut && rateLimit ? rateLimit : error
-    const errorDiagnostics = getAiErrorDiagnostics(failure)
-    const diagnostics = { ...context, ...errorDiagnostics, ...loggedProgress, durationMs: elapsed(), cancelled }
-    attachAiRequestDiagnostics(failure, diagnostics)
-    if (!cancelled) log.error('ai.transport.failed', diagnostics)
+    const failure = hasTimedOut && progress.rateLimit ? progress.rateLimit : error
+    reportFailure(failure, { context, progress, durationMs: elapsed(), cancelled })
     throw failure
   }
+}
+
+/** Attaches what is known about the request to the error, and logs it unless the caller has cancelled the request. */
+function reportFailure(
+  failure: unknown,
+  request: { context: AiRequestDiagnostics; progress: Progress; durationMs: number; cancelled: boolean },
+): void {
+  const { context, progress, durationMs, cancelled } = request
+  const { rateLimit: _, ...loggedProgress } = progress
+  const errorDiagnostics = getAiErrorDiagnostics(failure)
+  const diagnostics = { ...context, ...errorDiagnostics, ...loggedProgress, durationMs, cancelled }
+  attachAiRequestDiagnostics(failure, diagnostics)
+  if (!cancelled) log.error('ai.transport.failed', diagnostics)
 }
 
 /**
@@ -116,10 +125,11 @@ async function sendWithRetries(
     try {
       return await fetchSecureResponse(client, request, signal)
     } catch (error) {
-      if (isAnalysisRequest() || !(error instanceof AiRateLimitError)) throw error
+      if (!(error instanceof AiRateLimitError)) throw error
       progress.rateLimit = error
       const waitMs = getRetryDelayMs(progress.retryCount, error.retryAfterMs)
-      if (progress.retryCount === MAX_RATE_LIMIT_RETRIES || !hasTimeFor(waitMs)) throw error
+      const canRetry = !isAnalysisRequest() && progress.retryCount < MAX_RATE_LIMIT_RETRIES && hasTimeFor(waitMs)
+      if (!canRetry) throw error
       progress.retryCount += 1
       progress.phase = 'rate_limit_backoff'
       if (progress.retryCount === 1) {
@@ -170,7 +180,7 @@ function createHeaders({ accept, model, requestId }: ProxyRequest, token: string
 /** Throws an error for a rate limit or an error of the proxy. Does nothing for an error of the model's server. */
 async function throwIfProxyError(response: Response, requestId = 'unknown'): Promise<void> {
   const isRateLimit = response.status === 429
-  if (isRateLimit) await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
+  if (isRateLimit) throw await createProviderResponseError({ provider: 'tinfoil', response, requestId })
   const isFromModelServer = response.headers.has(EHBP_RESPONSE_NONCE_HEADER)
   if (!isFromModelServer) throw await buildPlaintextProxyError(response)
 }

@@ -79,7 +79,7 @@ export function validatePreparedMaterialization(payload: PreparedMaterialization
   assertMatches(z.array(newThreadSchema), newThreads, 'Analysis new-thread payload is invalid')
   assertMatches(z.array(renameSchema), curation.renames, 'Analysis rename payload is invalid')
   assertMatches(z.array(momentSchema), moments, 'Analysis moment payload is invalid')
-  if (core) validateCore(payload, core)
+  if (core) validateCoreOnlyPayload(payload, core)
   assertMatches(
     z.array(historicalRelationSchema),
     historicalRelations,
@@ -92,12 +92,13 @@ export function validatePreparedMaterialization(payload: PreparedMaterialization
  * Validates a payload from the first stage of the analysis, which has a `core`. It may contain threads with their
  * profiles, but nothing that later stages determine, such as quotes.
  */
-function validateCore(payload: PreparedMaterialization, core: NonNullable<PreparedMaterialization['core']>) {
+function validateCoreOnlyPayload(payload: PreparedMaterialization, core: NonNullable<PreparedMaterialization['core']>) {
   const { newThreads, curation, moments, attachmentAssignments = [] } = payload
-  const hasValidFields = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
+  const isCoreValid = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
+  if (!isCoreValid) throw new Error('Invalid core-only materialization')
   const hasAssessments = moments.some(({ significance, quotes }) => significance !== null || quotes.length > 0)
-  const hasLaterData = curation.renames.length > 0 || attachmentAssignments.length > 0 || hasAssessments
-  if (!hasValidFields || hasLaterData) throw new Error('Invalid core-only materialization')
+  const hasMoreThanCore = curation.renames.length > 0 || attachmentAssignments.length > 0 || hasAssessments
+  if (hasMoreThanCore) throw new Error('Invalid core-only materialization')
   const newRefs = newThreads.map(({ ref }) => ref)
   const relatedRefs = moments.flatMap(({ relatedThreadRefs }) => relatedThreadRefs)
   validateSummaryUpdates(core.summaryUpdates, { newRefs, relatedRefs })

@@ -16,10 +16,10 @@ let hasReceivedExtraction = false
 port.onMessage((extraction) => {
   if (hasReceivedExtraction) return
   hasReceivedExtraction = true
-  port.postMessage(createResponse(extraction))
+  port.postMessage(prepareOrReturnError(extraction))
 })
 
-function createResponse(extraction: ToAnalysisWorker): FromAnalysisWorker {
+function prepareOrReturnError(extraction: ToAnalysisWorker): FromAnalysisWorker {
   try {
     return { prepared: prepareMaterialization(validateExtractionResult(extraction)) }
   } catch (error) {

@@ -9,7 +9,7 @@ import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
   const { core, curation, moments, historical_links, attachment_assignments = [] } = extraction
   return {
-    ...(core && { core: prepareCore(core) }),
+    ...(core && { core: toCamelCaseCore(core) }),
     newThreads: curation.new_threads,
     curation: { renames: curation.renames.map(({ thread_id, name }) => ({ threadId: thread_id, name })) },
     moments: moments.map(prepareMoment),
@@ -39,7 +39,7 @@ function prepareMoment(moment: ExtractionResult['moments'][number]): PreparedMom
   }
 }
 
-function prepareCore(core: NonNullable<ExtractionResult['core']>): PreparedMaterialization['core'] {
+function toCamelCaseCore(core: NonNullable<ExtractionResult['core']>): PreparedMaterialization['core'] {
   const { entry_content, attempt_id, thread_snapshot, summary_updates } = core
   return {
     entryContent: entry_content,
