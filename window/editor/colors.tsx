@@ -9,7 +9,7 @@ import { editorMenuSize } from './controls/menu.tsx'
 import { EditorToolbarButton } from './controls/toolbar.tsx'
 import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
 import { useJournalBlockNoteEditor } from './schema.ts'
-import { hasTextSelected } from './selection.ts'
+import { hasTextBlockSelected } from './selection.ts'
 
 /** The names are stored in entries. "default" means no colour. */
 const EDITOR_COLORS = [
@@ -87,7 +87,7 @@ export function ColorStyleButton() {
   const [isOpen, setIsOpen] = useState(false)
   const styles = useEditorState({
     editor,
-    selector: () => (editor.isEditable && hasTextSelected(editor) ? editor.getActiveStyles() : null),
+    selector: () => (editor.isEditable && hasTextBlockSelected(editor) ? editor.getActiveStyles() : null),
   })
 
   useEffect(() => {

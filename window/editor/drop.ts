@@ -2,7 +2,7 @@ import { TextSelection } from '@tiptap/pm/state'
 import type { DragEvent } from 'react'
 import { pasteImages } from './images/paste-images.ts'
 import { UNSUPPORTED_IMAGE_MESSAGE } from './images/upload.ts'
-import { pasteText } from './paste-text.ts'
+import { pasteHtmlOrText } from './paste-text.ts'
 import type { JournalBlockNoteEditor } from './schema.ts'
 
 interface DropOptions {
@@ -20,17 +20,25 @@ export function handleDrop(
   { editable, showProblem }: DropOptions,
 ): void {
   if (editable && insertDroppedText(editor, event)) return
-  const target = event.target as Element
-  const isOnEmptyImageBlock = target.closest('[data-slot=image-upload-area]') !== null
-  if (!event.dataTransfer.types.includes('Files') || isOnEmptyImageBlock) return
+  const containsFiles = event.dataTransfer.types.includes('Files')
+  const isOnEmptyImageBlock = (event.target as Element).closest('[data-slot=image-upload-area]') !== null
+  if (!containsFiles || isOnEmptyImageBlock) return
   event.preventDefault()
   event.stopPropagation()
   // BlockNote repeats a drop below the text as a synthetic event inside the text. Handle only the original event.
   const isRepeated = 'synthetic' in event.nativeEvent
-  if (!editable || isRepeated) return
-  const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
-  if (blockId) editor.setTextCursorPosition(blockId)
-  if (!pasteImages(editor, event.dataTransfer, showProblem)) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
+  if (editable && !isRepeated) insertDroppedImages(editor, event, showProblem)
+}
+
+function insertDroppedImages(
+  editor: JournalBlockNoteEditor,
+  event: DragEvent,
+  showProblem: DropOptions['showProblem'],
+): void {
+  const block = (event.target as Element).closest<HTMLElement>('[data-node-type=blockContainer]')
+  if (block?.dataset.id) editor.setTextCursorPosition(block.dataset.id)
+  const isHandled = pasteImages(editor, event.dataTransfer, showProblem)
+  if (!isHandled) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
 }
 
 /**
@@ -46,7 +54,7 @@ function insertDroppedText(editor: JournalBlockNoteEditor, event: DragEvent): bo
   const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
   if (position === undefined || !state.doc.resolve(position).parent.inlineContent) return false
   view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, position)))
-  if (!pasteText(editor, data)) return false
+  if (!pasteHtmlOrText(editor, data)) return false
   view.focus()
   event.preventDefault()
   event.stopPropagation()

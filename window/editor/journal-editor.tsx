@@ -28,7 +28,7 @@ import { cn } from '../ui/cn.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
 import { cleanCopiedText } from './corrections/copy-text.ts'
-import { moveCursorToFirstCell } from './corrections/cut-cells.ts'
+import { endSelectionAtFirstCell } from './corrections/cut-cells.ts'
 import { EscapeInDialogExtension } from './corrections/escape-in-dialog.ts'
 import { PasteFromIndentedExtension } from './corrections/paste-from-indented.ts'
 import { PasteLongWordsExtension } from './corrections/paste-long-words.ts'
@@ -48,10 +48,10 @@ import { ImageFilePanel } from './images/image-file-panel.tsx'
 import { createImageSources, type ImageSources } from './images/image-sources.ts'
 import { pasteImages } from './images/paste-images.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
-import { pasteText } from './paste-text.ts'
+import { pasteHtmlOrText } from './paste-text.ts'
 import { replaceEditorText } from './replace-text.ts'
 import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
-import { closeEmptyMenu, EmojiMenu, SlashMenu } from './suggestion-menus.tsx'
+import { closeEmptyMenuAndForwardKey, EmojiMenu, SlashMenu } from './suggestion-menus.tsx'
 import { replaceUnknownBlocks } from './unknown-blocks.ts'
 import './editor.css'
 
@@ -156,7 +156,7 @@ function usePasteProblem() {
   return { pasteProblem, showProblem, removeReadProblem }
 }
 
-/** Creates the editor once. If it doesn't support all blocks, it shows a copy of the text that must not be saved. */
+/** Creates the editor once. It always calls the latest `onUploadImage`. */
 function useEditor(
   initialContent: EntryBlock[],
   onUploadImage: JournalEditorProps['onUploadImage'],
@@ -171,15 +171,7 @@ function useEditor(
   // A layout effect runs before the image blocks request their images.
   useLayoutEffect(() => images.open(), [images])
 
-  const [result] = useState(() => {
-    const create = (blocks: EntryBlock[]) => createEditor(blocks, { images, uploadImage, showProblem })
-    try {
-      return { editor: create(initialContent), isFullySupported: true }
-    } catch {
-      const { pmSchema } = create([])
-      return { editor: create(replaceUnknownBlocks(initialContent, pmSchema)), isFullySupported: false }
-    }
-  })
+  const [result] = useState(() => createEditorOrFallback(initialContent, { images, uploadImage, showProblem }))
   return result
 }
 
@@ -187,6 +179,16 @@ interface EditorServices {
   images: ImageSources
   uploadImage: RefObject<JournalEditorProps['onUploadImage']>
   showProblem: (text: string) => void
+}
+
+/** Creates the editor. If it doesn't support all blocks, it shows a copy of the text that must not be saved. */
+function createEditorOrFallback(blocks: EntryBlock[], services: EditorServices) {
+  try {
+    return { editor: createEditor(blocks, services), isFullySupported: true }
+  } catch {
+    const { pmSchema } = createEditor([], services)
+    return { editor: createEditor(replaceUnknownBlocks(blocks, pmSchema), services), isFullySupported: false }
+  }
 }
 
 function createEditor(blocks: EntryBlock[], { images, uploadImage, showProblem }: EditorServices) {
@@ -208,7 +210,7 @@ function createEditor(blocks: EntryBlock[], { images, uploadImage, showProblem }
     },
     pasteHandler({ event, editor, defaultPasteHandler }) {
       if (event.clipboardData && pasteImages(editor, event.clipboardData, showProblem)) return true
-      const isHandled = pasteText(editor, event.clipboardData) || defaultPasteHandler()
+      const isHandled = pasteHtmlOrText(editor, event.clipboardData) || defaultPasteHandler()
       moveCursorToText(editor)
       return isHandled
     },
@@ -298,9 +300,9 @@ const EditorSurface = memo(function EditorSurface({
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
       onDropCapture={(event) => handleDrop(editor, event, { editable, showProblem })}
-      onKeyDownCapture={(event) => closeEmptyMenu(editor, event)}
+      onKeyDownCapture={(event) => closeEmptyMenuAndForwardKey(editor, event)}
       onCopy={cleanCopiedText}
-      onCutCapture={() => moveCursorToFirstCell(editor)}
+      onCutCapture={() => endSelectionAtFirstCell(editor)}
       onCut={cleanCopiedText}
     >
       <EditorUiKitProvider>

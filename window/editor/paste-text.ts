@@ -7,7 +7,7 @@ import type { JournalBlockNoteEditor } from './schema.ts'
  * Pastes text from other programs without changing its words. Returns false if there is no text, or if it was copied in
  * an entry, which BlockNote handles by itself.
  */
-export function pasteText(editor: JournalBlockNoteEditor, data: DataTransfer | null): boolean {
+export function pasteHtmlOrText(editor: JournalBlockNoteEditor, data: DataTransfer | null): boolean {
   const isCopiedInEntry = data?.types.includes('blocknote/html')
   if (!data || isCopiedInEntry) return false
   const html = data.getData('text/html')
@@ -44,14 +44,15 @@ export function pasteWithOuterWhitespace<Result>(
   paste: () => Result,
 ): Result {
   const { from: pasteStart } = editor.prosemirrorState.selection
-  const startedAt = Date.now()
+  const pasteTime = Date.now()
   const result = paste()
   editor.transact((transaction) => {
     // ProseMirror groups changes by time. With this time, one undo reverts both changes, even if `paste` was slow.
-    transaction.setTime(startedAt)
+    transaction.setTime(pasteTime)
     // A URL that is pasted over selected words turns them into a link. Deselect them, or the next keystroke would
     // replace them.
-    transaction.setSelection(Selection.near(transaction.selection.$to, -1))
+    const cursorAfterPaste = Selection.near(transaction.selection.$to, -1)
+    transaction.setSelection(cursorAfterPaste)
     restoreOuterWhitespace(transaction, pasteStart, text)
   })
   return result
@@ -60,11 +61,14 @@ export function pasteWithOuterWhitespace<Result>(
 /** Restores the whitespace around the text between `pasteStart` and the cursor. */
 function restoreOuterWhitespace(transaction: Transaction, pasteStart: number, text: string): void {
   const { $to: pasteEnd } = transaction.selection
-  const isAtLineEnd = pasteEnd.nodeAfter === null
-  const pastedText = isAtLineEnd ? text.replace(/[\r\n]+$/, '') : text
-  if (/\s$/.test(pastedText)) insertMissingSpace(transaction, pasteEnd.pos)
-  const isFollowedByText = transaction.doc.resolve(pasteStart).nodeAfter !== null
-  if (/^\s/.test(pastedText) && isFollowedByText) insertMissingSpace(transaction, pasteStart)
+  const endsAtLineEnd = pasteEnd.nodeAfter === null
+  const startsAtLineEnd = transaction.doc.resolve(pasteStart).nodeAfter === null
+  const pastedText = endsAtLineEnd ? text.replace(/[\r\n]+$/, '') : text
+  const endsWithSpace = /\s$/.test(pastedText)
+  const startsWithSpace = /^\s/.test(pastedText)
+  // Begin at the end, so that the position of the start stays valid.
+  if (endsWithSpace) insertMissingSpace(transaction, pasteEnd.pos)
+  if (startsWithSpace && !startsAtLineEnd) insertMissingSpace(transaction, pasteStart)
 }
 
 function insertMissingSpace(transaction: Transaction, position: number): void {
@@ -83,8 +87,9 @@ function canPasteAsMarkdown(editor: JournalBlockNoteEditor, text: string): boole
   if (isInTable || AMBIGUOUS_SYNTAX.test(text)) return false
   const blocks = editor.tryParseMarkdownToBlocks(text)
   if (!canInsertUnchanged(editor, blocks)) return false
-  const textWithoutHiddenSyntax = text.replace(HIDDEN_SYNTAX, '')
-  return removeSyntaxAtWordEdges(getVisibleText(blocks)) === removeSyntaxAtWordEdges(textWithoutHiddenSyntax)
+  const expectedText = removeSyntaxAtWordEdges(text.replace(HIDDEN_SYNTAX, ''))
+  const keepsAllText = removeSyntaxAtWordEdges(getVisibleText(blocks)) === expectedText
+  return keepsAllText
 }
 
 /** Whether the first of the blocks keeps its type and number if they are inserted at the cursor. */
@@ -95,10 +100,11 @@ function canInsertUnchanged(editor: JournalBlockNoteEditor, blocks: EntryBlock[]
   // After other words, the first line can't become a list item or a heading, and its "1." or "#" would be lost.
   const isAfterText = Array.isArray(cursorBlock.content) && cursorBlock.content.length > 0
   const joinsCurrentLine = blocks.length === 1 || startsWithList
-  if (isAfterText && joinsCurrentLine && firstType !== 'paragraph') return false
+  const losesItsType = isAfterText && joinsCurrentLine && firstType !== 'paragraph'
   // Directly below a numbered list, new items would continue its numbers.
   const isBelowList = cursorBlock.type === 'paragraph' && prevBlock?.type === 'numberedListItem'
-  return !(isBelowList && startsWithList)
+  const losesItsNumber = isBelowList && startsWithList
+  return !losesItsType && !losesItsNumber
 }
 
 /**

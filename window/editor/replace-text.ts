@@ -1,5 +1,5 @@
 import { blockToNode, getBlockInfoFromSelection, getNodeById } from '@blocknote/core'
-import type { Node } from '@tiptap/pm/model'
+import type { Fragment, Node } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { moveCursorAfterBlock } from './corrections/textless-blocks.ts'
@@ -52,15 +52,19 @@ function findCursor(transaction: Transaction): Cursor | null {
  * be an image, which the next keystroke would then delete.
  */
 function keepCursorInText(editor: JournalBlockNoteEditor, transaction: Transaction, cursor: Cursor): void {
-  if (findCursor(transaction)?.blockId === cursor.blockId) return
-  const movedBlock = getNodeById(cursor.blockId, transaction.doc)
-  const newPosition = movedBlock
-    ? movedBlock.posBeforeNode + Math.min(cursor.offsetInBlock, movedBlock.node.nodeSize - 1)
-    : transaction.mapping.map(cursor.position)
-  const $newPosition = transaction.doc.resolve(newPosition)
-  const textSelection = Selection.findFrom($newPosition, -1, true) ?? Selection.findFrom($newPosition, 1, true)
-  if (textSelection) transaction.setSelection(textSelection)
+  const isStillInBlock = findCursor(transaction)?.blockId === cursor.blockId
+  if (isStillInBlock) return
+  const $newPosition = transaction.doc.resolve(findNewPosition(transaction, cursor))
+  const nearestText = Selection.findFrom($newPosition, -1, true) ?? Selection.findFrom($newPosition, 1, true)
+  if (nearestText) transaction.setSelection(nearestText)
   else moveCursorAfterBlock(editor, editor.document.at(-1)?.id ?? '')
+}
+
+/** Returns the cursor's position in its block, which may have moved, or otherwise the place where the block was. */
+function findNewPosition(transaction: Transaction, cursor: Cursor): number {
+  const block = getNodeById(cursor.blockId, transaction.doc)
+  if (!block) return transaction.mapping.map(cursor.position)
+  return block.posBeforeNode + Math.min(cursor.offsetInBlock, block.node.nodeSize - 1)
 }
 
 /** A node with the positions before and after it. */
@@ -87,7 +91,7 @@ function getChildren({ node: parent, start }: PositionedNode): PositionedNode[] 
  */
 function replaceBlocks(transaction: Transaction, group: PositionedNode, newBlocks: readonly Node[]): void {
   const remainingBlocks = getChildren(group)
-  let end = group.end - 1 // everything after this position has been replaced
+  let remainingEnd = group.end - 1 // everything after this position has been replaced
   let addedBlocks: Node[] = []
   for (const newBlock of newBlocks.toReversed()) {
     const index = remainingBlocks.findLastIndex(({ node }) => node.attrs.id === newBlock.attrs.id)
@@ -96,13 +100,13 @@ function replaceBlocks(transaction: Transaction, group: PositionedNode, newBlock
       addedBlocks.unshift(newBlock)
       continue
     }
-    replaceRange(transaction, keptBlock.end, end, addedBlocks)
+    replaceRange(transaction, keptBlock.end, remainingEnd, addedBlocks)
     replaceBlockContent(transaction, keptBlock, newBlock)
     remainingBlocks.splice(index)
-    end = keptBlock.start
+    remainingEnd = keptBlock.start
     addedBlocks = []
   }
-  replaceRange(transaction, group.start + 1, end, addedBlocks)
+  replaceRange(transaction, group.start + 1, remainingEnd, addedBlocks)
 }
 
 function replaceRange(transaction: Transaction, start: number, end: number, newNodes: Node[]): void {
@@ -128,16 +132,20 @@ function replaceBlockContent(transaction: Transaction, block: PositionedNode, ne
 function replaceNode(transaction: Transaction, current: PositionedNode, newNode: Node): void {
   const { node, start, end } = current
   if (node.eq(newNode)) return
-  const hasSameType = node.type === newNode.type
-  const canKeepNode = hasSameType || (!node.isLeaf && !newNode.isLeaf && newNode.type.validContent(node.content))
-  if (!canKeepNode) {
+  if (!canKeepContent(node, newNode)) {
     transaction.replaceWith(start, end, newNode)
     return
   }
-  if (hasSameType) replaceAttributes(transaction, current, newNode)
+  if (node.type === newNode.type) replaceAttributes(transaction, current, newNode)
   else transaction.setNodeMarkup(start, newNode.type, newNode.attrs)
   if (newNode.inlineContent) replaceInlineContent(transaction, current, newNode)
   else replaceTableParts(transaction, current, newNode)
+}
+
+/** Whether one node can turn into the other while its content stays in place. */
+function canKeepContent(node: Node, newNode: Node): boolean {
+  if (node.type === newNode.type) return true
+  return !node.isLeaf && !newNode.isLeaf && newNode.type.validContent(node.content)
 }
 
 function replaceAttributes(transaction: Transaction, { node, start }: PositionedNode, newNode: Node): void {
@@ -147,22 +155,43 @@ function replaceAttributes(transaction: Transaction, { node, start }: Positioned
 }
 
 function replaceInlineContent(transaction: Transaction, { node, start }: PositionedNode, newNode: Node): void {
-  const differenceStart = node.content.findDiffStart(newNode.content)
-  const differenceEnds = node.content.findDiffEnd(newNode.content)
-  if (differenceStart === null || !differenceEnds) return
-  const { a: oldEnd, b: newEnd } = differenceEnds
-  // When "al" becomes "all", the old "l" matches both from the start and from the end. Count it only once.
-  const overlap = Math.max(0, differenceStart - Math.min(oldEnd, newEnd))
-  const newContent = newNode.slice(differenceStart, newEnd + overlap)
+  const change = findChangedRange(node.content, newNode.content)
+  if (!change) return
   const contentStart = start + 1
-  transaction.replace(contentStart + differenceStart, contentStart + oldEnd + overlap, newContent)
+  const newContent = newNode.slice(change.start, change.newEnd)
+  transaction.replace(contentStart + change.start, contentStart + change.oldEnd, newContent)
+}
+
+/** Returns the range in which the contents differ, or null if they are equal. */
+function findChangedRange(oldContent: Fragment, newContent: Fragment) {
+  const start = oldContent.findDiffStart(newContent)
+  const ends = oldContent.findDiffEnd(newContent)
+  if (start === null || !ends) return null
+  // When "al" becomes "all", the old "l" matches both from the start and from the end. Count it only once.
+  const overlap = Math.max(0, start - Math.min(ends.a, ends.b))
+  return { start, oldEnd: ends.a + overlap, newEnd: ends.b + overlap }
 }
 
 /** Replaces the parts of a table one by one, since a change across the edge of a cell would break the table. */
 function replaceTableParts(transaction: Transaction, parent: PositionedNode, newParent: Node): void {
+  const { parts, newParts, end } = findChangedParts(parent, newParent)
+  const keptParts = parts.slice(0, newParts.length)
+  const addedParts = newParts.slice(parts.length)
+  const removedStart = parts[keptParts.length]?.start ?? end
+  // Work backwards, so that the positions before each change stay valid.
+  replaceRange(transaction, removedStart, end, addedParts)
+  for (const [index, part] of [...keptParts.entries()].toReversed()) {
+    replaceNode(transaction, part, newParts[index] as Node)
+  }
+}
+
+/**
+ * Leaves out the parts that are unchanged at the start and end, so that only those between them are replaced, such as an
+ * added row. Also returns the position where the changed parts end.
+ */
+function findChangedParts(parent: PositionedNode, newParent: Node) {
   const parts = getChildren(parent)
   const newParts = [...newParent.children]
-  // Skip unchanged parts at both ends, so that only the parts between them are replaced, such as an added row.
   while (isUnchanged(parts.at(-1), newParts.at(-1))) {
     parts.pop()
     newParts.pop()
@@ -172,15 +201,7 @@ function replaceTableParts(transaction: Transaction, parent: PositionedNode, new
     parts.shift()
     newParts.shift()
   }
-
-  // Work backwards, so that the positions before each change stay valid.
-  const keptParts = parts.slice(0, newParts.length)
-  const addedParts = newParts.slice(parts.length)
-  const removedStart = parts[keptParts.length]?.start ?? end
-  replaceRange(transaction, removedStart, end, addedParts)
-  for (const [index, part] of [...keptParts.entries()].toReversed()) {
-    replaceNode(transaction, part, newParts[index] as Node)
-  }
+  return { parts, newParts, end }
 }
 
 const isUnchanged = (part: PositionedNode | undefined, newPart: Node | undefined) =>

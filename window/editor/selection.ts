@@ -6,6 +6,6 @@ export function getSelectedBlocks(editor: JournalBlockNoteEditor) {
 }
 
 /** Whether the selection contains text that can be formatted. Images and dividers have none. */
-export function hasTextSelected(editor: JournalBlockNoteEditor): boolean {
+export function hasTextBlockSelected(editor: JournalBlockNoteEditor): boolean {
   return getSelectedBlocks(editor).some(({ content }) => content !== undefined)
 }

@@ -59,16 +59,22 @@ export function EmojiMenu() {
  * Closes a menu that has no suggestions, and gives the key to the text. Otherwise Enter wouldn't work after a line such
  * as "yes / no" or ":-)".
  */
-export function closeEmptyMenu(editor: JournalBlockNoteEditor, event: KeyboardEvent): void {
+export function closeEmptyMenuAndForwardKey(editor: JournalBlockNoteEditor, event: KeyboardEvent): void {
   const menu = editor.getExtension(SuggestionMenu)
   const isMenuKey = MENU_KEYS.includes(event.key) && !event.nativeEvent.isComposing
   if (!isMenuKey || !menu?.shown()) return
   const hasSuggestions = document.querySelector('[data-slot=editor-menu] [role=option]') !== null
   if (hasSuggestions) return
   menu.closeMenu()
-  // The menu's own listener on the text would still react, so stop the event and call ProseMirror's handlers directly.
+  forwardKeyToText(editor, event)
+}
+
+/**
+ * Lets only ProseMirror handle the key. The closed menu still has a listener on the text, so stop the event before it
+ * gets there.
+ */
+function forwardKeyToText({ prosemirrorView: view }: JournalBlockNoteEditor, event: KeyboardEvent): void {
   event.stopPropagation()
-  const view = editor.prosemirrorView
   const isHandled = view.someProp('handleKeyDown', (handle) => handle(view, event.nativeEvent))
   if (isHandled) event.preventDefault()
 }
@@ -90,7 +96,7 @@ function isAtWordStart({ selection: { $from: cursor } }: Transaction): boolean {
 function getSlashMenuItems(editor: JournalBlockNoteEditor): DefaultReactSuggestionItem[] {
   const { toggle_heading, toggle_heading_2, toggle_heading_3 } = editor.dictionary.slash_menu
   const excludedTitles = [toggle_heading, toggle_heading_2, toggle_heading_3].map(({ title }) => title)
-  const undoableActions = createUndoableActions(editor)
+  const undoableActions = createDividerAndImageActions(editor)
   return getDefaultSlashMenuItems(editor)
     .filter(({ title }) => !excludedTitles.includes(title))
     .map(({ key, ...item }) => {
@@ -102,7 +108,7 @@ function getSlashMenuItems(editor: JournalBlockNoteEditor): DefaultReactSuggesti
 type SlashMenuActions = Partial<Record<string, { onItemClick: () => void }>>
 
 /** Returns replacements for BlockNote's own actions, which break the undo history. */
-function createUndoableActions(editor: JournalBlockNoteEditor): SlashMenuActions {
+function createDividerAndImageActions(editor: JournalBlockNoteEditor): SlashMenuActions {
   const insertBlock = (type: 'image' | 'divider') => {
     const [id] = insertTextlessBlocks(editor, [{ type }]).ids
     if (id) moveCursorAfterBlock(editor, id)

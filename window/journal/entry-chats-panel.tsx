@@ -131,10 +131,7 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
 
   const startChat = async (draftId: string, question: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
-    // The composer loses the focus when it is submitted, so the focus can also be on the body.
-    const { activeElement } = document
-    const content = document.getElementById(`${panelId}-content-${draftId}`)
-    const wasFocused = activeElement === document.body || content?.contains(activeElement)
+    const wasFocused = isTabContentFocused(panelId, draftId)
     setStarting((draftIds) => [...draftIds, draftId])
     try {
       const savedEntryId = await saveEntry()
@@ -148,7 +145,7 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       if (unansweredPrompt) setFirstPrompts((prompts) => [...prompts, unansweredPrompt])
       // Render the new tab immediately. Otherwise the next frame, which focuses it, may come first.
       flushSync(() => replaceTab(draftId, reflection.id))
-      if (wasFocused) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
+      if (wasFocused) focusTabSoon(panelId, reflection.id)
     } finally {
       setStarting((draftIds) => draftIds.filter((id) => id !== draftId))
     }
@@ -161,4 +158,15 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       setFirstPrompts((prompts) => prompts.filter((prompt) => prompt.chatId !== chatId)),
     isStarting: (tab: string) => starting.includes(tab),
   }
+}
+
+/** Whether the focus is in this tab. The composer loses it when it is submitted, so it can also be on the body. */
+function isTabContentFocused(panelId: string, tab: string): boolean {
+  const { activeElement } = document
+  const content = document.getElementById(`${panelId}-content-${tab}`)
+  return activeElement === document.body || Boolean(content?.contains(activeElement))
+}
+
+function focusTabSoon(panelId: string, tab: string): void {
+  requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${tab}`)?.focus())
 }

@@ -1,7 +1,7 @@
 import { useNavigate } from '@tanstack/react-router'
 import { format } from 'date-fns'
 import { PanelRight } from 'lucide-react'
-import { type ReactNode, useCallback, useMemo, useRef } from 'react'
+import { type ComponentProps, type ReactNode, useCallback, useMemo, useRef } from 'react'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { useEntrySchedulingStatus } from '../data/analysis.ts'
 import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
@@ -72,6 +72,7 @@ type EntryActions = ReturnType<typeof useEntryActions>['actions']
 function useEntryActions(day: Day, close: () => void) {
   const { entry, hasWrittenContent, isUnreadable, editor } = day
   const scheduling = useEntrySchedulingStatus(day.day)
+  const isAnalysing = scheduling.data?.kind === 'running'
 
   const run = async (action: EntryAction) => {
     if (action === 'mark-finished') return day.autosave.finish()
@@ -82,31 +83,32 @@ function useEntryActions(day: Day, close: () => void) {
   const { openActionDialog, isPending, dialog } = useEntryActionDialog(entry?.id, run, () => editor.current?.focusEnd())
 
   const isFinished = entry?.is_finished === true
+  const hasText = Boolean(entry?.content) || hasWrittenContent
+  const canFinish = entry !== undefined && !isFinished && !isUnreadable && hasText
+  const items = useActionItems(day, { isAnalysing, canFinish, isPending, openActionDialog })
+  return { actions: { openActionDialog, isPending, canFinish, scheduling, items }, dialog }
+}
+
+type ActionItemsState = Pick<
+  ComponentProps<typeof EntryActionItems>,
+  'isAnalysing' | 'canFinish' | 'isPending' | 'openActionDialog'
+>
+
+/** Returns the items of the menu. Memoized, since the title bar renders again with each new element. */
+function useActionItems({ day, entry, editor }: Day, state: ActionItemsState): ReactNode {
+  const { isAnalysing, canFinish, isPending, openActionDialog } = state
+  const hasEntry = Boolean(entry?.id)
   const hasContent = Boolean(entry?.content)
-  const canFinish = entry !== undefined && !isFinished && !isUnreadable && (hasContent || hasWrittenContent)
-  const getMarkdown = useCallback(() => editor.current?.getMarkdown() ?? null, [editor])
-  const items = useMemo(
+  const isFinished = entry?.is_finished === true
+  return useMemo(
     () => (
       <EntryActionItems
-        day={day.day}
-        hasEntry={Boolean(entry?.id)}
-        isAnalysing={scheduling.data?.kind === 'running'}
-        {...{ isFinished, hasContent, canFinish, isPending, openActionDialog, getMarkdown }}
+        getMarkdown={() => editor.current?.getMarkdown() ?? null}
+        {...{ day, hasEntry, hasContent, isFinished, isAnalysing, canFinish, isPending, openActionDialog }}
       />
     ),
-    [
-      day.day,
-      entry?.id,
-      scheduling.data?.kind,
-      isFinished,
-      hasContent,
-      canFinish,
-      isPending,
-      openActionDialog,
-      getMarkdown,
-    ],
+    [editor, day, hasEntry, hasContent, isFinished, isAnalysing, canFinish, isPending, openActionDialog],
   )
-  return { actions: { openActionDialog, isPending, canFinish, scheduling, items }, dialog }
 }
 
 interface FullPageProps {

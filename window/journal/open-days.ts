@@ -39,15 +39,18 @@ function trackUntilSaved(autosave: Autosave): void {
   const stopListening = autosave.subscribe(() => {
     if (autosave.canBeDropped) {
       stopListening()
-      openDays.delete(autosave.day)
-    }
-    if (openDays.size === 0) {
-      removeSaver?.()
-      removeSaver = undefined
+      forgetSavedDay(autosave.day)
     }
     const failures = [...openDays.values()].map(({ state }) => state.failure)
     publishSaveFailure(failures.find((failure) => failure !== null) ?? null)
   })
+}
+
+function forgetSavedDay(day: DayKey): void {
+  openDays.delete(day)
+  if (openDays.size > 0) return
+  removeSaver?.()
+  removeSaver = undefined
 }
 
 /**
@@ -57,7 +60,8 @@ function trackUntilSaved(autosave: Autosave): void {
 function publishSaveFailure(failure: string | null): void {
   const shownFailure = useSaveFailure.getState().failure
   const isLocked = useAppStore.getState().appState === 'APP_LOCKED'
-  const newFailure = failure && isLocked ? (shownFailure ?? SAVED_AFTER_UNLOCKING) : failure
+  const failureWhileLocked = shownFailure ?? SAVED_AFTER_UNLOCKING
+  const newFailure = failure && isLocked ? failureWhileLocked : failure
   if (newFailure === shownFailure) return
   useSaveFailure.setState({ failure: newFailure })
   if (newFailure === null) clearCloseFailure()

@@ -156,16 +156,16 @@ function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
 
 /** Finishes the drafts and shows the result in a toast. Returns the drafts that are still unfinished. */
 async function finishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries): Promise<StaleDraft[]> {
-  const { unfinishedDrafts, finishedCount } = await tryToFinishDrafts(drafts, finishEntries)
+  const { remainingDrafts, finishedCount } = await tryToFinishDrafts(drafts, finishEntries)
   // Other drafts may have become stale in the meantime. Those are no failure.
-  const hasFailed = unfinishedDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
-  if (hasFailed) {
+  const isRequestedDraftLeft = remainingDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
+  if (isRequestedDraftLeft) {
     toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_TOAST_DURATION_MS })
   } else if (finishedCount > 0) {
     const noun = pluralize(finishedCount, 'entry', 'entries')
     toast.success(`Marked ${finishedCount} ${noun} as finished`, { duration: RESULT_TOAST_DURATION_MS })
   }
-  return unfinishedDrafts
+  return remainingDrafts
 }
 
 type FinishEntries = ReturnType<typeof useFinishEntries>['mutateAsync']
@@ -173,12 +173,12 @@ type FinishEntries = ReturnType<typeof useFinishEntries>['mutateAsync']
 async function tryToFinishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries) {
   try {
     const { success, count } = await finishEntries(drafts.map(({ id }) => id))
-    if (success) return { unfinishedDrafts: [], finishedCount: count }
+    if (success) return { remainingDrafts: [], finishedCount: count }
     // Read again which drafts are left. The others may have been finished or deleted on another device, which is no
     // error.
-    return { unfinishedDrafts: (await readStaleDrafts()) ?? drafts, finishedCount: count }
+    return { remainingDrafts: (await readStaleDrafts()) ?? drafts, finishedCount: count }
   } catch {
-    return { unfinishedDrafts: drafts, finishedCount: 0 }
+    return { remainingDrafts: drafts, finishedCount: 0 }
   }
 }
 

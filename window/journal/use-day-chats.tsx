@@ -1,5 +1,5 @@
 import { MessageCircle } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { lazyView } from '../lazy-view.tsx'
 import { toast } from '../ui/toast.tsx'
@@ -62,10 +62,7 @@ function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
   return useMemo(() => {
     const handleClick = () => {
       latestOnToggle.current()
-      // The button moves when the panel opens or closes, and loses the focus.
-      requestAnimationFrame(() => {
-        if (document.activeElement === document.body) button.current?.focus()
-      })
+      restoreFocus(button)
     }
     return (
       <PanelToggle
@@ -80,6 +77,14 @@ function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
       </PanelToggle>
     )
   }, [isOpen])
+}
+
+/** Focuses the button again if it has lost the focus, because it moves when the panel opens or closes. */
+function restoreFocus(button: RefObject<HTMLButtonElement | null>): void {
+  requestAnimationFrame(() => {
+    const isNothingFocused = document.activeElement === document.body
+    if (isNothingFocused) button.current?.focus()
+  })
 }
 
 /** Saves the entry, so that a chat can use it as a source. Returns the entry's id. */

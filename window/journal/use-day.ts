@@ -34,19 +34,10 @@ export interface Day extends DayState {
 export function useDay(day: DayKey): Day {
   const journal = useJournalRequests()
   const [autosave] = useState(() => getAutosave(day, journal))
-  const { editor, view } = useDayView(autosave)
+  const { editor, view } = useEditorForAutosave(autosave)
   const state = useSyncExternalStore(autosave.subscribe, () => autosave.state)
   const { error, refetch } = useEntryUpdates(autosave, state)
-  const { isTyping, reportTyping } = useTyping(state.editorKey)
-
-  const { editorKey } = state
-  const updateText = useCallback(
-    (text: EntryBlock[]) => {
-      const hasChanged = autosave.updateText(text, view, editorKey)
-      if (hasChanged) reportTyping()
-    },
-    [autosave, view, editorKey, reportTyping],
-  )
+  const { isTyping, updateText } = useTextUpdates(autosave, view, state.editorKey)
   const addImage = useCallback(
     (file: File, blockId: string) => autosave.addImage(file, blockId, view),
     [autosave, view],
@@ -66,8 +57,8 @@ export function useDay(day: DayKey): Day {
   }
 }
 
-/** Registers the calling component as a view of the day, which `Autosave` can update through the editor's handle. */
-function useDayView(autosave: Autosave) {
+/** Lets `Autosave` update the editor of the calling component, which counts as a view of the day. */
+function useEditorForAutosave(autosave: Autosave) {
   const editor = useRef<JournalEditorHandle>(null)
   const [view] = useState<DayView>(() => ({
     replaceText: (text) => editor.current?.replaceText(text) ?? false,
@@ -78,6 +69,19 @@ function useDayView(autosave: Autosave) {
   return { editor, view }
 }
 
+/** Passes the text of this view's editor to `Autosave` after each change. */
+function useTextUpdates(autosave: Autosave, view: DayView, editorKey: number) {
+  const { isTyping, reportTyping } = useTyping(editorKey)
+  const updateText = useCallback(
+    (text: EntryBlock[]) => {
+      const hasChanged = autosave.updateText(text, view, editorKey)
+      if (hasChanged) reportTyping()
+    },
+    [autosave, view, editorKey, reportTyping],
+  )
+  return { isTyping, updateText }
+}
+
 /**
  * Passes each entry from the query cache to the day's `Autosave`. The first one must have been read after the page was
  * opened, so that nobody starts to type in an outdated text.
@@ -85,8 +89,9 @@ function useDayView(autosave: Autosave) {
 function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
   const { error, refetch, dataUpdatedAt, isFetchedAfterMount } = useEntryByDate(autosave.day)
-  const isFirstEntry = entry === undefined
-  const canUseEntry = !isFirstEntry || (isFetchedAfterMount && error === null)
+  const hasReceivedEntry = entry !== undefined
+  const isCacheUpToDate = isFetchedAfterMount && error === null
+  const canUseCache = hasReceivedEntry || isCacheUpToDate
 
   useEffect(() => {
     if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
@@ -97,8 +102,8 @@ function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
     // The cache may already hold a newer entry than the one that was rendered. While the journal is locked, every day
     // looks empty, so that result is ignored.
     const cachedEntry = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
-    if (cachedEntry !== undefined && canUseEntry && isJournalOpen()) autosave.receiveEntry(cachedEntry)
-  }, [autosave, cache, dataUpdatedAt, isSettled, canUseEntry])
+    if (cachedEntry !== undefined && canUseCache && isJournalOpen()) autosave.receiveEntry(cachedEntry)
+  }, [autosave, cache, dataUpdatedAt, isSettled, canUseCache])
 
   return { error, refetch }
 }

@@ -30,8 +30,8 @@ export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
   const getUnsentDraftIds = () => [...(unsent?.keys() ?? [])]
   if (!tabs && !isLoading) setTabs(createInitialTabs(chatIds ?? [], getUnsentDraftIds()))
 
-  const ids = (tabs?.ids ?? []).filter((id) => isDraftChatId(id) || !chatIds || chatIds.includes(id))
-  const active = ids.find((id) => id === tabs?.active) ?? ids.at(-1)
+  const currentTabs = removeDeletedChats(tabs, chatIds)
+  const { ids, active } = currentTabs
   const select = (id: string) => setTabs({ ids: ids.includes(id) ? ids : [...ids, id], active: id })
   const createDraftId = (): string => {
     lastDraftNumber.current += 1
@@ -51,21 +51,32 @@ export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
     },
     /** Closes a tab. Returns the id of the tab that is active afterwards. */
     close: (closedId: string): string | undefined => {
-      const remainingIds = ids.filter((id) => id !== closedId)
-      const nextId = remainingIds[ids.indexOf(closedId)] ?? remainingIds.at(-1)
-      const newActive = closedId === active ? nextId : active
-      setTabs({ ids: remainingIds, active: newActive })
-      return newActive
+      const remainingTabs = closeTab(currentTabs, closedId)
+      setTabs(remainingTabs)
+      return remainingTabs.active
     },
     /** Replaces a draft by the chat that was started from it. */
     replace: (draftId: string, chatId: string) => {
-      const replaceId = (id: string) => (id === draftId ? chatId : id)
       // Other tabs may have been opened or closed since the draft was sent, so change the latest state.
-      setTabs(
-        (latest) => latest && { ids: latest.ids.map(replaceId), active: latest.active && replaceId(latest.active) },
-      )
+      setTabs((latestTabs) => latestTabs && replaceTab(latestTabs, draftId, chatId))
     },
   }
+}
+
+function removeDeletedChats(tabs: Tabs | undefined, chatIds: string[] | undefined): Tabs {
+  const ids = (tabs?.ids ?? []).filter((id) => isDraftChatId(id) || !chatIds || chatIds.includes(id))
+  return { ids, active: ids.find((id) => id === tabs?.active) ?? ids.at(-1) }
+}
+
+/** Removes a tab. If it was active, the next one becomes active, or the last one if there is no next. */
+function closeTab({ ids, active }: Tabs, closedId: string): Tabs {
+  const remainingIds = ids.filter((id) => id !== closedId)
+  const nextId = remainingIds[ids.indexOf(closedId)] ?? remainingIds.at(-1)
+  return { ids: remainingIds, active: closedId === active ? nextId : active }
+}
+
+function replaceTab({ ids, active }: Tabs, oldId: string, newId: string): Tabs {
+  return { ids: ids.map((id) => (id === oldId ? newId : id)), active: active === oldId ? newId : active }
 }
 
 function createInitialTabs(chatIds: string[], unsentDraftIds: string[]): Tabs {

@@ -10,10 +10,7 @@ export function useUnsentQuestions(day: DayKey) {
   /** Undefined until it is loaded. Changed in place, since a change doesn't need to render anything. */
   const [unsent, setUnsent] = useState<Map<string, string>>()
   useEffect(() => {
-    entryReflectionsRepository.listUnsent(day).then(
-      (questions) => setUnsent(new Map(questions.map(({ draft_id, text }) => [draft_id, text]))),
-      () => setUnsent(new Map()),
-    )
+    void loadUnsentQuestions(day).then(setUnsent)
   }, [day])
 
   const saveQuestion = useCallback(
@@ -25,4 +22,13 @@ export function useUnsentQuestions(day: DayKey) {
     [day, unsent],
   )
   return { unsent, saveQuestion }
+}
+
+async function loadUnsentQuestions(day: DayKey): Promise<Map<string, string>> {
+  try {
+    const questions = await entryReflectionsRepository.listUnsent(day)
+    return new Map(questions.map(({ draft_id, text }) => [draft_id, text]))
+  } catch {
+    return new Map()
+  }
 }

@@ -6,9 +6,13 @@ import { stripImageBlocks } from '#shared/entry-images.ts'
  * added it on purpose.
  */
 export function hasWrittenContent(blocks: EntryBlock[]): boolean {
-  for (const { type, content } of walkBlocks(stripImageBlocks(blocks))) {
-    const isParagraph = typeof type !== 'string' || type === 'paragraph'
-    if (!isParagraph || contentToText(content).trim() !== '') return true
+  for (const block of walkBlocks(stripImageBlocks(blocks))) {
+    if (!isEmptyParagraph(block)) return true
   }
   return false
+}
+
+function isEmptyParagraph({ type, content }: EntryBlock): boolean {
+  const isParagraph = typeof type !== 'string' || type === 'paragraph'
+  return isParagraph && contentToText(content).trim() === ''
 }

@@ -115,21 +115,21 @@ const iconsByDataTest: IconMap = {
 }
 
 /** Returns our icon for a toolbar button with this label, or the given icon if there is none. */
-export function useToolbarIcon(label: string | undefined, icon: ReactNode): ReactNode {
+export function useToolbarIcon(label: string | undefined, fallbackIcon: ReactNode): ReactNode {
   const icons = getToolbarIcons(useDictionary())
-  return renderIcon(icons[label ?? ''], icon)
+  return renderIcon(icons[label ?? ''], fallbackIcon)
 }
 
 /** Returns our icon for a menu item with this text, or the given icon if there is none. */
-export function useMenuIcon(text: ReactNode, icon: ReactNode): ReactNode {
+export function useMenuIcon(text: ReactNode, fallbackIcon: ReactNode): ReactNode {
   const icons = getMenuIcons(useDictionary())
-  return renderIcon(typeof text === 'string' ? icons[text] : undefined, icon)
+  return renderIcon(typeof text === 'string' ? icons[text] : undefined, fallbackIcon)
 }
 
 /** Returns our icon for a type of block, or the given icon if there is none. */
-export function useBlockTypeIcon(name: string, icon: ReactNode): ReactNode {
+export function useBlockTypeIcon(name: string, fallbackIcon: ReactNode): ReactNode {
   const icons = getBlockIcons(useDictionary())
-  return renderIcon(icons[name], icon)
+  return renderIcon(icons[name], fallbackIcon)
 }
 
 /** Returns our icon instead of one of BlockNote's, or the given icon if there is none. */

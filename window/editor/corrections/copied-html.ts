@@ -38,7 +38,7 @@ export function prepareCopiedHtml(html: string, { isMessage = false } = {}): str
   removeInvisibleElements(content)
   unwrapNestedDetails(content)
   if (isMessage) replaceQuotesAndTables(content)
-  wrapUnrecognisedLines(content)
+  wrapLinesInDivs(content)
   wrapTextBetweenLines(content)
   replaceVisibleLineBreaks(content)
   replaceSuperscriptsAndSubscripts(content)
@@ -61,7 +61,7 @@ function replaceQuotesAndTables(content: DocumentFragment): void {
   for (const element of elements) replaceWithDiv(element)
 }
 
-function wrapUnrecognisedLines(content: DocumentFragment): void {
+function wrapLinesInDivs(content: DocumentFragment): void {
   for (const line of content.querySelectorAll(`:is(${LINES_BY_STYLE}):not(${LINES}), ${UNRECOGNISED_LINES}`)) {
     const wrapper = document.createElement('div')
     line.replaceWith(wrapper)
@@ -70,6 +70,11 @@ function wrapUnrecognisedLines(content: DocumentFragment): void {
 }
 
 function wrapTextBetweenLines(content: DocumentFragment): void {
+  const linesAndAncestors = findLinesAndAncestors(content)
+  for (const element of linesAndAncestors) wrapTextAfter(element, linesAndAncestors)
+}
+
+function findLinesAndAncestors(content: DocumentFragment): Set<Element> {
   const linesAndAncestors = new Set<Element>()
   for (const line of content.querySelectorAll(LINES)) {
     let element: Element | null = line
@@ -78,7 +83,7 @@ function wrapTextBetweenLines(content: DocumentFragment): void {
       element = element.parentElement
     }
   }
-  for (const element of linesAndAncestors) wrapTextAfter(element, linesAndAncestors)
+  return linesAndAncestors
 }
 
 /**
@@ -153,23 +158,35 @@ function replaceListWithLines(list: HTMLOListElement, numbers: number[]): void {
 function separateLinesInQuotesAndCells(content: DocumentFragment): void {
   for (const element of content.querySelectorAll(QUOTES_AND_CELLS)) {
     const isOutermost = !element.parentElement?.closest(QUOTES_AND_CELLS)
-    if (isOutermost) separateLines(element)
+    if (isOutermost) flattenIntoLines(element)
   }
 }
 
-/** Puts `br` elements between the lines of a quote or table cell, because BlockNote would otherwise join the lines. */
-function separateLines(quoteOrCell: Element): void {
-  let previousLine: Element | null | undefined
-  for (const text of findTextNodes(quoteOrCell)) {
-    const line = text.parentElement?.closest(LINES)
-    if (!text.data.trim() || line === previousLine) continue
-    text.data = getListNumber(text) + text.data.trimStart()
-    if (previousLine) text.before(createLineBreak())
-    previousLine = line
+/**
+ * Turns the paragraphs and lists of a quote or table cell into plain lines with `br` elements between them, because
+ * BlockNote would otherwise join the lines.
+ */
+function flattenIntoLines(quoteOrCell: Element): void {
+  for (const [index, firstText] of findFirstTextOfEachLine(quoteOrCell).entries()) {
+    firstText.data = getListNumber(firstText) + firstText.data.trimStart()
+    if (index > 0) firstText.before(createLineBreak())
   }
   // Unwrap these elements, because BlockNote would rearrange their text, and lose everything after the first line of a
   // list item.
   for (const element of quoteOrCell.querySelectorAll('p, ul, ol, li')) unwrap(element)
+}
+
+function findFirstTextOfEachLine(quoteOrCell: Element): Text[] {
+  const firstTexts: Text[] = []
+  let previousLine: Element | null | undefined
+  for (const text of findTextNodes(quoteOrCell)) {
+    const line = text.parentElement?.closest(LINES)
+    const isBlank = text.data.trim() === ''
+    if (isBlank || line === previousLine) continue
+    firstTexts.push(text)
+    previousLine = line
+  }
+  return firstTexts
 }
 
 /**

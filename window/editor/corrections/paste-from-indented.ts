@@ -15,13 +15,17 @@ export const PasteFromIndentedExtension = createExtension(() => ({
 /** Replaces the first block by the blocks that are nested in it, until the copy starts with text. */
 function unwrapTextlessFirstBlock(slice: Slice): Slice {
   const group = slice.content.firstChild
-  const [firstBlock, ...otherBlocks] = group?.type.name === 'blockGroup' ? group.children : []
+  if (group?.type.name !== 'blockGroup') return slice
+  const [firstBlock, ...otherBlocks] = group.children
   const nestedGroup = firstBlock?.firstChild
-  if (!group || nestedGroup?.type.name !== 'blockGroup') return slice
+  const startsWithText = nestedGroup?.type.name !== 'blockGroup'
+  if (startsWithText) return slice
 
   const newGroup = group.type.create(group.attrs, [...nestedGroup.children, ...otherBlocks])
+  const newContent = slice.content.replaceChild(0, newGroup)
   const removedLevels = 2 // the first block and its nested group
-  const openStart = slice.openStart - removedLevels
-  const openEnd = otherBlocks.length > 0 ? slice.openEnd : slice.openEnd - removedLevels
-  return unwrapTextlessFirstBlock(new Slice(slice.content.replaceChild(0, newGroup), openStart, openEnd))
+  const newOpenStart = slice.openStart - removedLevels
+  const endsInFirstBlock = otherBlocks.length === 0
+  const newOpenEnd = endsInFirstBlock ? slice.openEnd - removedLevels : slice.openEnd
+  return unwrapTextlessFirstBlock(new Slice(newContent, newOpenStart, newOpenEnd))
 }

@@ -35,7 +35,7 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
           handlePaste({ state: { selection } }, _event, slice) {
             const { parent } = selection.$from
             const isCursorInText = selection.empty && parent.isTextblock && parent.childCount > 0
-            if (isCursorInText && startsWithTextlessBlock(slice.content.firstChild)) {
+            if (isCursorInText && startsWithAtomOrTable(slice.content.firstChild)) {
               startParagraphAfterCursor(journalEditor)
             }
             return false // BlockNote pastes the content
@@ -60,7 +60,9 @@ function preventScrollOnClick(): Plugin<boolean> {
     state: { init: () => false, apply: (transaction) => transaction.getMeta('pointer') === true },
     props: {
       handleScrollToSelection({ state }) {
-        return state.selection instanceof NodeSelection && this.getState(state) === true
+        const wasSelectedByClick = this.getState(state) === true
+        const shouldNotScroll = wasSelectedByClick && state.selection instanceof NodeSelection
+        return shouldNotScroll
       },
     },
   })
@@ -76,7 +78,8 @@ function startParagraphOnTyping(editor: JournalBlockNoteEditor, event: KeyboardE
   const typesText = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'
   if (!typesText && event.key !== 'Enter') return false
   startParagraphAfterCursor(editor)
-  return !typesText
+  const isHandled = !typesText
+  return isHandled
 }
 
 /** If the day ends with an image or divider, starts a paragraph when the user clicks below it. Returns whether it did. */
@@ -104,9 +107,9 @@ function startParagraphAfterCursor(editor: JournalBlockNoteEditor): void {
  * Whether pasted content starts with an image, a divider or a table. Content for a table cell never does, since
  * BlockNote has already turned it into inline text.
  */
-function startsWithTextlessBlock(node: Node | null): boolean {
+function startsWithAtomOrTable(node: Node | null): boolean {
   if (!node || node.isInline || node.isTextblock) return false
-  return node.isAtom || node.type.name === 'table' || startsWithTextlessBlock(node.firstChild)
+  return node.isAtom || node.type.name === 'table' || startsWithAtomOrTable(node.firstChild)
 }
 
 function highlightTextlessBlocks(doc: Node, { from, to, empty }: Selection): DecorationSet {

@@ -9,7 +9,7 @@
 
 import { defaultBlockSpecs, type Extension, type ExtensionFactoryInstance } from '@blocknote/core'
 import { closeHistory } from '@tiptap/pm/history'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, type Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type { JournalBlockNoteEditor } from '../schema.ts'
 
@@ -61,10 +61,12 @@ function getOriginalExtension(
 /** Whether a number that was typed at the start of a line makes the line a list item. */
 function startsListItem(editor: JournalBlockNoteEditor, typedNumber: string): boolean {
   const { block, prevBlock } = editor.getTextCursorPosition()
-  // Compare the numbers as text, since "01." is a date.
-  if (block.type !== 'paragraph') return typedNumber === String(getAutomaticNumber(editor))
-  const isBelowList = prevBlock?.type === 'numberedListItem' // BlockNote would continue that list
-  return typedNumber === '1' && !isBelowList
+  if (block.type === 'paragraph') {
+    const wouldContinueList = prevBlock?.type === 'numberedListItem'
+    return typedNumber === '1' && !wouldContinueList
+  }
+  const repeatsOwnNumber = typedNumber === String(getAutomaticNumber(editor)) // as text, since "01." is a date
+  return repeatsOwnNumber
 }
 
 /**
@@ -90,13 +92,9 @@ const LIST_MARKER = /^(?:(\d+)\.|[-*])$/
  * item's own, the item turns back into a paragraph. Returns whether the space has been inserted.
  */
 function handleSpaceInListItem(view: EditorView, editor: JournalBlockNoteEditor): boolean {
-  const { $from: cursor, empty: isNothingSelected } = view.state.selection
-  const lineText = cursor.parent.textContent
-  const marker = LIST_MARKER.exec(lineText)
-  const isCursorAtLineEnd = isNothingSelected && cursor.parentOffset === lineText.length
-  if (!marker || !isCursorAtLineEnd) return false
-  const { block, prevBlock, nextBlock } = editor.getTextCursorPosition()
-  if (block.type !== 'numberedListItem') return false
+  const { selection } = view.state
+  const marker = findMarkerBeforeCursor(selection)
+  if (!marker || editor.getTextCursorPosition().block.type !== 'numberedListItem') return false
 
   const [, typedNumber] = marker
   const automaticNumber = getAutomaticNumber(editor)
@@ -104,18 +102,35 @@ function handleSpaceInListItem(view: EditorView, editor: JournalBlockNoteEditor)
   if (automaticNumber && isBulletOrOwnNumber) return false
 
   view.dispatch(view.state.tr.insertText(' '))
+  if (canLeaveList(editor)) turnIntoParagraph(editor, selection.$from.start())
+  return true
+}
+
+/** Returns the match if the line contains nothing but a list marker, with the cursor after it. */
+function findMarkerBeforeCursor({ $from: cursor, empty: isNothingSelected }: Selection): RegExpExecArray | null {
+  const lineText = cursor.parent.textContent
+  const isCursorAtLineEnd = isNothingSelected && cursor.parentOffset === lineText.length
+  return isCursorAtLineEnd ? LIST_MARKER.exec(lineText) : null
+}
+
+/**
+ * Whether the list item with the cursor can become a paragraph. Only the last item can, or the items below would get new
+ * numbers.
+ */
+function canLeaveList(editor: JournalBlockNoteEditor): boolean {
+  const { prevBlock, nextBlock } = editor.getTextCursorPosition()
   const isFirstItem = prevBlock?.type !== 'numberedListItem'
   const isLastItem = nextBlock?.type !== 'numberedListItem'
-  // Only the last item can leave its list. Otherwise the items below would get new numbers.
-  const canLeaveList = isLastItem && !(isFirstItem && automaticNumber)
-  if (canLeaveList) turnIntoParagraph(editor, cursor.start())
-  return true
+  const isOnlyItem = isFirstItem && isLastItem
+  const hasTypedNumber = !getAutomaticNumber(editor)
+  return isLastItem && (!isOnlyItem || hasTypedNumber)
 }
 
 /** Turns the list item with the cursor into a paragraph. If its number was typed, the number becomes text again. */
 function turnIntoParagraph(editor: JournalBlockNoteEditor, lineStart: number): void {
   const { block } = editor.getTextCursorPosition()
-  const restoredText = getAutomaticNumber(editor) ? '' : `${getShownNumber(editor, block.id)}. `
+  const hasTypedNumber = !getAutomaticNumber(editor)
+  const restoredText = hasTypedNumber ? `${getShownNumber(editor, block.id)}. ` : ''
   editor.transact((transaction) => {
     closeHistory(transaction).insertText(restoredText, lineStart) // one undo returns the line to its list
     editor.updateBlock(block, { type: 'paragraph' })

@@ -44,6 +44,6 @@ const NO_WORD_BEFORE_CODE = '((?<![\\p{L}\\p{N}`]))'
  * apostrophes would turn the text between them into code, and lose a letter: "geht`s" would become "gehs".
  */
 function limitPatternToWordEdges({ source }: RegExp): RegExp {
-  const pattern = source.replace(CHARACTER_BEFORE_CODE, NO_WORD_BEFORE_CODE)
-  return new RegExp(NO_SPACE_AFTER_OPENING_SYNTAX + pattern + NO_SPACE_BEFORE_CLOSING_SYNTAX, 'u')
+  const styledText = source.replace(CHARACTER_BEFORE_CODE, NO_WORD_BEFORE_CODE)
+  return new RegExp(`${NO_SPACE_AFTER_OPENING_SYNTAX}${styledText}${NO_SPACE_BEFORE_CLOSING_SYNTAX}`, 'u')
 }

@@ -99,18 +99,26 @@ function useImageSource(url: string, editor: ImageBlockProps['editor']) {
     const show = (loadedSource: string) => {
       if (isCurrent) setSource(loadedSource)
     }
-    const observer = new IntersectionObserver((changes) => {
-      const isInView = changes.some(({ isIntersecting }) => isIntersecting)
-      if (!isInView) return
-      observer.disconnect()
+    const stopWaiting = callWhenVisible(elementRef.current, () => {
       editor.resolveFileUrl?.(url).then(show, () => show(IMAGE_UNAVAILABLE_PLACEHOLDER))
     })
-    if (elementRef.current) observer.observe(elementRef.current)
     return () => {
       isCurrent = false
-      observer.disconnect()
+      stopWaiting()
     }
   }, [editor, url])
 
   return { source, isMissing, setElement }
+}
+
+/** Calls the callback once, when the element is scrolled into view. Returns a function that stops waiting for this. */
+function callWhenVisible(element: HTMLElement | null, callback: () => void): () => void {
+  const observer = new IntersectionObserver((changes) => {
+    const isInView = changes.some(({ isIntersecting }) => isIntersecting)
+    if (!isInView) return
+    observer.disconnect()
+    callback()
+  })
+  if (element) observer.observe(element)
+  return () => observer.disconnect()
 }

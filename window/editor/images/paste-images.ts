@@ -24,13 +24,11 @@ export function pasteImages(
 ): boolean {
   if (isInternalEditorCopy(data)) return false
   const { containsImage, sources, types } = extractClipboardImages(data)
-  if (!containsImage) {
-    const containsOnlyFiles = data.types.every((format) => format === 'Files')
-    if (containsOnlyFiles) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
-    return containsOnlyFiles
-  }
+  const containsOnlyFiles = data.types.every((format) => format === 'Files')
+  if (!containsImage && !containsOnlyFiles) return false
   if (sources.length === 0) {
-    showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
+    const unsupportedMessage = 'This clipboard does not include a supported JPEG, PNG, or WebP image.'
+    showProblem(containsImage ? unsupportedMessage : UNSUPPORTED_IMAGE_MESSAGE)
     return true
   }
   void insertPastedImages(editor, sources)
@@ -74,13 +72,11 @@ function extractClipboardImages(data: DataTransfer): ClipboardImages {
 
   const files = [...data.items].map((item) => item.getAsFile()).filter((file) => file !== null)
   const fileTypes = files.map(({ type }) => type)
+  const containsImage = fileTypes.some(isImageType) || imageUrls.length > 0
   const fileSources = extractFileImages(files)
-  if (fileSources.length > 0) return { containsImage: true, sources: fileSources, types: fileTypes }
-  return {
-    containsImage: fileTypes.some(isImageType) || imageUrls.length > 0,
-    sources: extractHtmlDataUrlImages(imageUrls),
-    types: imageUrls.map(() => 'image/*'),
-  }
+  if (fileSources.length > 0) return { containsImage, sources: fileSources, types: fileTypes }
+  const urlTypes = imageUrls.map(() => 'image/*')
+  return { containsImage, sources: extractHtmlDataUrlImages(imageUrls), types: urlTypes }
 }
 
 const isImageType = (type: string) => /^image\//i.test(type)

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { EditorToolbarButton } from '../controls/toolbar.tsx'
 import { useJournalBlockNoteEditor } from '../schema.ts'
-import { hasTextSelected } from '../selection.ts'
+import { hasTextBlockSelected } from '../selection.ts'
 import { type EditedLink, EditorLinkForm } from './link-form.tsx'
 
 /** The toolbar button that adds a link to the selected text, or edits its link. */
@@ -13,7 +13,7 @@ export function InsertLinkButton() {
   const link = useEditorState({
     editor,
     selector: (): EditedLink | null => {
-      if (!editor.isEditable || !hasTextSelected(editor)) return null
+      if (!editor.isEditable || !hasTextBlockSelected(editor)) return null
       const { from, to } = editor.prosemirrorState.selection
       return { url: editor.getSelectedLinkUrl() ?? '', text: editor.getSelectedText(), range: { from, to } }
     },

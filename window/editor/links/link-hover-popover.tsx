@@ -52,28 +52,23 @@ function useShownLink(popover: RefObject<HTMLDivElement | null>) {
   const editor = useJournalBlockNoteEditor()
   const links = useExtension(LinkToolbarExtension)
   const [link, setLink] = useState<ShownLink | null>(null)
-  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const isPopoverFocused = () => popover.current?.contains(document.activeElement) ?? false
   const close = () => setLink(null)
-  const keepOpen = () => clearTimeout(closeTimer.current)
-  const closeSoon = () => {
-    keepOpen()
-    closeTimer.current = setTimeout(() => {
-      if (!isPopoverFocused()) close()
-    }, CLOSE_DELAY_MS)
-  }
+  const { closeSoon, keepOpen } = useCloseTimer(() => {
+    if (!isPopoverFocused()) close()
+  })
 
-  const show = useEffectEvent((found: ReturnType<typeof links.getLinkAtSelection>) => {
+  const showOrClose = useEffectEvent((found: ReturnType<typeof links.getLinkAtSelection>) => {
     const element = found && editor.isEditable ? links.getLinkElementAtPos(found.range.from) : null
     if (!found || !element) return close()
     keepOpen()
     setLink({ url: found.mark.attrs.href, text: found.text, range: found.range, element })
   })
-  const showLinkAtCursor = useEffectEvent(() => show(links.getLinkAtSelection()))
+  const showLinkAtCursor = useEffectEvent(() => showOrClose(links.getLinkAtSelection()))
   const handleMouseOver = useEffectEvent(({ target }: MouseEvent) => {
     const element = findLinkElement(target)
-    if (element && !isPopoverFocused()) show(links.getLinkAtElement(element))
+    if (element && !isPopoverFocused()) showOrClose(links.getLinkAtElement(element))
   })
   const handleMouseOut = useEffectEvent(({ target, relatedTarget }: MouseEvent) => {
     const element = findLinkElement(target)
@@ -92,11 +87,22 @@ function useShownLink(popover: RefObject<HTMLDivElement | null>) {
       listeners.abort()
       stopSelection()
       stopChange()
-      clearTimeout(closeTimer.current)
     }
   }, [editor])
 
   return { link, close, closeSoon, keepOpen }
+}
+
+/** Returns a function that closes the popover after a short delay, and one that keeps it open instead. */
+function useCloseTimer(close: () => void) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const keepOpen = () => clearTimeout(timer.current)
+  const closeSoon = () => {
+    keepOpen()
+    timer.current = setTimeout(close, CLOSE_DELAY_MS)
+  }
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return { closeSoon, keepOpen }
 }
 
 const findLinkElement = (target: EventTarget | null) =>
