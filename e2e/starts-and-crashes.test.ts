@@ -73,5 +73,5 @@ test.runIf(hasNetwork)('says that the backend is unavailable if it responds with
   await orvale.start()
   await expect
     .poll(getAppState)
-    .toMatchObject({ getAppState: 'BLOCKED_REQUIRES_SERVER', availabilityReason: 'supabase_unavailable' })
+    .toMatchObject({ appState: 'BLOCKED_REQUIRES_SERVER', availabilityReason: 'supabase_unavailable' })
 })
