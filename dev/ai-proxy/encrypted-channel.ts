@@ -9,6 +9,7 @@ import {
   hexToBytes,
   Identity,
   RESPONSE_NONCE_LENGTH,
+  type ResponseKeyMaterial,
 } from 'ehbp'
 import { AEAD_AES_256_GCM, CipherSuite, encode, KDF_HKDF_SHA256, KEM_DHKEM_X25519_HKDF_SHA256 } from 'hpke'
 
@@ -48,19 +49,24 @@ export async function createEncryptedChannel(): Promise<EncryptedChannel> {
 
       const nonce = randomBytes(RESPONSE_NONCE_LENGTH)
       const secret = await context.Export(encode(EXPORT_LABEL), EXPORT_LENGTH)
-      const keys = await deriveResponseKeys(secret, clientKey, nonce)
-      let pieceNumber = 0
+      const responseKeys = await deriveResponseKeys(secret, clientKey, nonce)
       return {
         text: Buffer.concat(pieces).toString('utf8'),
         responseNonce: bytesToHex(nonce),
-        async encrypt(piece) {
-          const encrypted = await encryptChunk(keys, pieceNumber++, piece)
-          const length = Buffer.alloc(LENGTH_BYTES)
-          length.writeUInt32BE(encrypted.length)
-          return Buffer.concat([length, encrypted])
-        },
+        encrypt: createResponseEncryptor(responseKeys),
       }
     },
+  }
+}
+
+/** Returns a function that encrypts the pieces of a response. Call it in the order in which the pieces are sent. */
+function createResponseEncryptor(keys: ResponseKeyMaterial): DecryptedRequest['encrypt'] {
+  let pieceNumber = 0
+  return async (piece) => {
+    const encrypted = await encryptChunk(keys, pieceNumber++, piece)
+    const length = Buffer.alloc(LENGTH_BYTES)
+    length.writeUInt32BE(encrypted.length)
+    return Buffer.concat([length, encrypted])
   }
 }
 

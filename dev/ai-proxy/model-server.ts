@@ -119,45 +119,70 @@ export function askModelServer(server: ModelServer, modelRequest: ModelRequest):
   return answer
 }
 
-async function sendToModelServer(server: ModelServer, modelRequest: ModelRequest): Promise<AiResponse> {
-  const { body, model, signal, allowsThinking = false } = modelRequest
-  const chat = toChat(body, model)
-  const requestBody = { ...(chat ? toWidelySupportedRequest(chat, allowsThinking) : body), model }
-  const wasToldNotToThink = 'reasoning_effort' in requestBody
-  const retryWithThinking = () => sendToModelServer(server, { ...modelRequest, allowsThinking: true })
+function sendToModelServer(server: ModelServer, modelRequest: ModelRequest): Promise<AiResponse> {
+  const { body, model } = modelRequest
+  if ('questions' in body) return requestCompletion(server, modelRequest, toDecisionChat(body, model))
+  if ('messages' in body) return requestCompletion(server, modelRequest, body)
+  return requestEmbeddings(server, modelRequest, body)
+}
 
-  let response: { status: number; text: string }
-  try {
-    const baseUrl = server.url.href.replace(/\/$/, '')
-    response = await postJson(`${baseUrl}/${chat ? 'chat/completions' : 'embeddings'}`, requestBody, signal)
-  } catch (error) {
-    signal.throwIfAborted()
-    return fail(modelRequest, `The model server can't be reached (${(error as NodeJS.ErrnoException).code})`)
-  }
-  // Some models refuse the setting that turns off their thoughts.
-  if (response.status === 400 && wasToldNotToThink) return retryWithThinking()
-  if (response.status !== 200) return toErrorResponse(modelRequest, response.status, response.text)
+const WRONG_FORM = 'The model answered in another form than it was asked for'
 
+async function requestEmbeddings(
+  server: ModelServer,
+  modelRequest: ModelRequest,
+  body: EmbeddingsBody,
+): Promise<AiResponse> {
+  const { model, signal } = modelRequest
+  const { status, text } = await postToModelServer(server, 'embeddings', { ...body, model }, signal)
+  if (status !== 200) return toErrorResponse(modelRequest, status, text)
   try {
-    const json = JSON.parse(response.text)
-    if (!chat) return { events: singleEvent(resizeEmbeddings(json, body as EmbeddingsBody)) }
-    const [{ message }] = json.choices
-    message.content = readAnswerText(message, chat.response_format !== undefined)
-    // Some models return nothing, or no JSON, when they are told not to think. Let them think, and ask again.
-    const isEmpty = !message.content && !message.tool_calls?.length
-    if (isEmpty && wasToldNotToThink) return retryWithThinking()
-    if ('questions' in body) return { events: singleEvent(parseDecisions(message.content, body.questions)) }
-    return chat.stream ? toEventStream(json) : { events: singleEvent(json) }
+    return { events: singleEvent(resizeEmbeddings(JSON.parse(text), body)) }
   } catch {
-    // Status 422 means that only this text has failed, and that the program can go on with others.
-    return fail(modelRequest, 'The model answered in another form than it was asked for', chat ? 422 : 502)
+    return fail(modelRequest, WRONG_FORM)
   }
 }
 
-/** Returns null for embeddings, which are no chat. */
-function toChat(body: RequestBody, model: string): ChatBody | null {
-  if ('questions' in body) return toDecisionChat(body, model)
-  return 'messages' in body ? body : null
+async function requestCompletion(server: ModelServer, modelRequest: ModelRequest, chat: ChatBody): Promise<AiResponse> {
+  const { body, model, signal, allowsThinking = false } = modelRequest
+  const requestBody = { ...toWidelySupportedRequest(chat, allowsThinking), model }
+  const wasToldNotToThink = 'reasoning_effort' in requestBody
+  const retryWithThinking = () => requestCompletion(server, { ...modelRequest, allowsThinking: true }, chat)
+
+  const { status, text } = await postToModelServer(server, 'chat/completions', requestBody, signal)
+  // Some models refuse the setting that turns off their thoughts.
+  if (status === 400 && wasToldNotToThink) return retryWithThinking()
+  if (status !== 200) return toErrorResponse(modelRequest, status, text)
+  try {
+    const completion = parseCompletion(text, chat)
+    // Some models return nothing, or no JSON, when they are told not to think. Let them think, and ask again.
+    if (isEmptyCompletion(completion) && wasToldNotToThink) return retryWithThinking()
+    return toAiResponse(completion, body)
+  } catch {
+    // Status 422 means that only this text has failed, and that the program can go on with others.
+    return fail(modelRequest, WRONG_FORM, 422)
+  }
+}
+
+interface ModelServerResponse {
+  status: number | 'unreachable'
+  text: string
+}
+
+/** Sends a request to the model server. If the server can't be reached, the text of the response is an error code. */
+async function postToModelServer(
+  { url }: ModelServer,
+  path: string,
+  body: object,
+  signal: AbortSignal,
+): Promise<ModelServerResponse> {
+  const baseUrl = url.href.replace(/\/$/, '')
+  try {
+    return await postJson(`${baseUrl}/${path}`, body, signal)
+  } catch (error) {
+    signal.throwIfAborted()
+    return { status: 'unreachable', text: String((error as NodeJS.ErrnoException).code) }
+  }
 }
 
 const FROM_UPSTREAM = { 'x-orvale-ai-error-source': 'upstream' }
@@ -171,8 +196,9 @@ function fail({ print }: ModelRequest, message: string, status = 502): AiRespons
  * Returns the response for an error of the model server. Status 422 means that the program can go on without this text
  * or image.
  */
-function toErrorResponse(modelRequest: ModelRequest, status: number, text: string): AiResponse {
+function toErrorResponse(modelRequest: ModelRequest, status: ModelServerResponse['status'], text: string): AiResponse {
   const { kind, model, print } = modelRequest
+  if (status === 'unreachable') return fail(modelRequest, `The model server can't be reached (${text})`)
   const isBusyOrLoading = status === 429 || status === 503
   // The model probably can't see images.
   if (kind === 'independent_image_analysis' && !isBusyOrLoading)
@@ -190,6 +216,25 @@ interface ModelCompletion {
 }
 
 type ModelMessage = NonNullable<ChatCompletionChoice['message']>
+
+/** Parses the server's answer to a chat. The message of the result contains no thoughts. */
+function parseCompletion(text: string, { response_format }: ChatBody): ModelCompletion {
+  const completion: ModelCompletion = JSON.parse(text)
+  const [{ message }] = completion.choices
+  message.content = readAnswerText(message, response_format !== undefined)
+  return completion
+}
+
+const isEmptyCompletion = ({ choices: [{ message }] }: ModelCompletion) =>
+  !message.content && !message.tool_calls?.length
+
+/** Returns a model's answer in the form in which the program has asked for it. */
+function toAiResponse(completion: ModelCompletion, body: RequestBody): AiResponse {
+  const [{ message }] = completion.choices
+  if ('questions' in body) return { events: singleEvent(parseDecisions(message.content ?? '', body.questions)) }
+  const isStreamed = 'stream' in body && body.stream
+  return isStreamed ? toEventStream(completion) : { events: singleEvent(completion) }
+}
 
 /** Returns a whole answer as a stream with a single event, for a program that has asked for a stream. */
 function toEventStream(completion: ModelCompletion): AiResponse {
@@ -241,14 +286,17 @@ function postJson(url: string, body: object, signal: AbortSignal): Promise<{ sta
  * - The model is told not to think about small tasks, because it could think for minutes about each of them.
  */
 function toWidelySupportedRequest(chat: ChatBody, allowsThinking: boolean): object {
-  const { reasoning_effort, max_tokens, stream, stream_options, ...request } = chat
-  const messages = toAlternatingMessages(request.messages).map((message) => {
-    if (message.role !== 'assistant') return message
-    const { reasoning_content, ...messageWithoutThoughts } = message
-    return messageWithoutThoughts
-  })
-  const needsNoThinking = ['none', 'low'].includes(reasoning_effort ?? '')
-  return { ...request, messages, ...(needsNoThinking && !allowsThinking && { reasoning_effort: 'none' }) }
+  const { reasoning_effort, max_tokens, stream, stream_options, ...supportedFields } = chat
+  const messages = toAlternatingMessages(chat.messages).map(removeReasoning)
+  const isSmallTask = reasoning_effort === 'none' || reasoning_effort === 'low'
+  const turnsOffThinking = isSmallTask && !allowsThinking
+  return { ...supportedFields, messages, ...(turnsOffThinking && { reasoning_effort: 'none' }) }
+}
+
+function removeReasoning(message: ChatMessage): ChatMessage {
+  if (message.role !== 'assistant') return message
+  const { reasoning_content, ...messageWithoutReasoning } = message
+  return messageWithoutReasoning
 }
 
 /**
@@ -350,17 +398,15 @@ function resizeVector(vector: number[]): number[] {
   for (const [index, value] of vector.entries()) {
     const isSurplus = index >= DIMENSIONS
     const newIndex = index % DIMENSIONS
-    resized[newIndex] = (resized[newIndex] ?? 0) + (isSurplus && isNegated(index) ? -value : value)
+    const sign = isSurplus ? getPseudoRandomSign(index) : 1
+    resized[newIndex] = (resized[newIndex] ?? 0) + sign * value
   }
   return resized
 }
 
-/**
- * Returns whether the value at this index of a vector is negated. This is the case for about half of all indexes, and
- * always for the same ones.
- */
-function isNegated(index: number): boolean {
+/** Returns -1 for about half of all numbers, and always for the same ones. */
+function getPseudoRandomSign(index: number): 1 | -1 {
   const hash = Math.imul(index, 0x9e3779b1)
   const firstBit = hash >>> 31
-  return firstBit === 1
+  return firstBit === 1 ? -1 : 1
 }

@@ -23,7 +23,12 @@ export async function sendEncrypted(
   disturbance: Disturbance,
   clientLeft: AbortSignal,
 ) {
-  const { pieceBytes, pieceMs = 0, cutAfter, silentAfter } = disturbance
+  const { cutAfter = Number.POSITIVE_INFINITY, silentAfter = Number.POSITIVE_INFINITY } = disturbance
+  const maxPieces = Math.min(cutAfter, silentAfter)
+  /** Closes the connection, or leaves it open without a further word. */
+  const stopEarly = () => {
+    if (maxPieces === cutAfter) response.destroy()
+  }
   const writeHead = () =>
     response.writeHead(disturbance.status ?? status, {
       'content-type': type,
@@ -33,24 +38,29 @@ export async function sendEncrypted(
     })
 
   let sentPieces = 0
-  for await (const { text, waitMs } of events) {
-    for (const piece of splitBytes(Buffer.from(text), pieceBytes)) {
-      if (sentPieces === cutAfter) return void response.destroy()
-      if (sentPieces === silentAfter) return
-      if (waitMs + pieceMs > 0) await wait(waitMs + pieceMs, null, { signal: clientLeft })
-      if (!response.headersSent) writeHead()
-      if (!response.write(await request.encrypt(piece))) await waitForDrain(response, clientLeft)
-      sentPieces++
-    }
+  for await (const { bytes, waitMs } of splitIntoPieces(events, disturbance)) {
+    if (sentPieces === maxPieces) return stopEarly()
+    if (waitMs > 0) await wait(waitMs, null, { signal: clientLeft })
+    if (!response.headersSent) writeHead()
+    if (!response.write(await request.encrypt(bytes))) await waitForDrain(response, clientLeft)
+    sentPieces++
   }
-  if (sentPieces === cutAfter) return void response.destroy()
-  if (sentPieces === silentAfter) return
+  if (sentPieces === maxPieces) return stopEarly()
   if (!response.headersSent) writeHead()
   response.end()
 }
 
-function* splitBytes(bytes: Buffer, size = bytes.length) {
-  for (let start = 0; start < bytes.length; start += size) yield bytes.subarray(start, start + size)
+/**
+ * Yields each event as one piece, or as several if a test wants smaller pieces. `waitMs` is the time before a piece.
+ */
+async function* splitIntoPieces(events: AiResponse['events'], { pieceBytes, pieceMs = 0 }: Disturbance) {
+  for await (const { text, waitMs } of events) {
+    const bytes = Buffer.from(text)
+    const size = pieceBytes ?? bytes.length
+    for (let start = 0; start < bytes.length; start += size) {
+      yield { bytes: bytes.subarray(start, start + size), waitMs: waitMs + pieceMs }
+    }
+  }
 }
 
 const waitForDrain = (response: ServerResponse, clientLeft: AbortSignal) =>
@@ -67,12 +77,14 @@ export function sendUnencryptedError(
   response: ServerResponse,
   status: number,
   errorCode: string,
-  { headers = {}, body = { error: `The local AI service refused: ${errorCode}`, errorCode } }: Disturbance = {},
+  { headers, body }: Disturbance = {},
 ) {
+  const defaultBody = { error: `The local AI service refused: ${errorCode}`, errorCode }
+  const sentBody = body === undefined ? defaultBody : body
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'x-orvale-ai-error-source': 'proxy',
     ...headers,
   })
-  response.end(typeof body === 'string' ? body : JSON.stringify(body))
+  response.end(typeof sentBody === 'string' ? sentBody : JSON.stringify(sentBody))
 }

@@ -3,9 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
 import { isFromThisUser, type LocalServer, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { answerByRules } from './answer.ts'
-import { completionBody, completionEvents, isCompletion, singleEvent } from './completions.ts'
+import { type Completion, completionBody, completionEvents, isCompletion, singleEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
-import { createEncryptedChannel, type DecryptedRequest } from './encrypted-channel.ts'
+import { createEncryptedChannel, type DecryptedRequest, type EncryptedChannel } from './encrypted-channel.ts'
 import { askModelServer, findServerModel, type ModelServer } from './model-server.ts'
 import { type ChatBody, getRequestKind, type RequestBody, type RequestKind, UnknownRequestError } from './requests.ts'
 import { type AiResponse, sendEncrypted, sendUnencryptedError } from './send-response.ts'
@@ -50,122 +50,162 @@ export interface LoggedRequest {
 }
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
+const ENCAPSULATED_KEY_HEADER = PROTOCOL.ENCAPSULATED_KEY_HEADER.toLowerCase()
+
+/** What all requests to a running service share. */
+interface Service extends Required<Omit<AiProxyOptions, 'port'>> {
+  channel: EncryptedChannel
+  disturbances: Disturbances
+  log: LoggedRequest[]
+}
 
 export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProxy> {
-  const { port = 8787, readToken = () => ({}), print = () => {}, keepsLog = false, modelServer } = options
+  const { port = 8787, readToken = () => ({}), print = () => {}, keepsLog = false, modelServer = null } = options
   const channel = await createEncryptedChannel()
-  const disturbances = new Disturbances()
-  const log: LoggedRequest[] = []
-  const reset = () => {
-    disturbances.clear()
-    log.length = 0
+  const service: Service = {
+    readToken,
+    print,
+    keepsLog,
+    modelServer,
+    channel,
+    disturbances: new Disturbances(),
+    log: [],
   }
-
   const server = createServer((request, response) => {
-    handleRequest(request, response).catch((error) => {
+    handleRequest(service, request, response).catch((error) => {
       if (!response.closed) print(`The local AI service failed: ${describeErrorLocation(error)}`)
       response.destroy()
     })
   })
-
-  async function handleRequest(request: IncomingMessage, response: ServerResponse) {
-    const { authorization = '', 'x-request-id': requestId } = request.headers
-    const path = new URL(request.url ?? '/', 'http://127.0.0.1').pathname
-    response.setHeader(USER_HEADER, THIS_USER)
-    if (requestId) response.setHeader('x-request-id', requestId)
-
-    if (!isFromThisUser(request)) return sendUnencryptedError(response, 403, 'wrong_host')
-    if (path === PROTOCOL.KEYS_PATH) {
-      response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
-      return void response.end(channel.publicKey)
-    }
-    if (path.startsWith('/dev/')) return handleTestRequest(request, response, path)
-
-    const claims = readToken(authorization.replace(/^Bearer /, ''))
-    if (typeof claims === 'string') return sendUnencryptedError(response, 401, `token_${claims}`)
-    const encapsulatedKey = request.headers[PROTOCOL.ENCAPSULATED_KEY_HEADER.toLowerCase()]
-    if (typeof encapsulatedKey !== 'string') return sendUnencryptedError(response, 400, 'body_not_sealed')
-    const encryptedBody = await readBody(request)
-    if (!encryptedBody) return sendUnencryptedError(response, 413, 'body_too_large')
-    const decrypted = await channel.decrypt(encapsulatedKey, encryptedBody).catch(() => null)
-    if (decrypted) return answerAiRequest(path, decrypted, response)
-    // This response tells the client that the service was restarted, and that it has to fetch the new key.
-    response.writeHead(422, { 'content-type': PROTOCOL.PROBLEM_JSON_MEDIA_TYPE })
-    response.end(
-      JSON.stringify({ type: PROTOCOL.KEY_CONFIG_PROBLEM_TYPE, title: 'The body was sealed for another key' }),
-    )
-  }
-
-  async function answerAiRequest(path: string, decrypted: DecryptedRequest, response: ServerResponse) {
-    if (response.destroyed) return // the client has closed the connection
-    const clientLeft = new AbortController()
-    let logged: LoggedRequest | undefined
-    response.on('close', () => {
-      if (response.writableFinished) return
-      if (logged) logged.isGivenUp = true
-      clientLeft.abort()
-    })
-    const send = (aiResponse: AiResponse, disturbance: Disturbance = {}) =>
-      sendEncrypted(response, decrypted, aiResponse, disturbance, clientLeft.signal)
-
-    try {
-      const body = parseBody(decrypted.text)
-      const kind = getRequestKind(path, body)
-      if (keepsLog) {
-        logged = { kind, model: body.model, at: Date.now(), body, isGivenUp: false }
-        log.push(logged)
-      }
-      const disturbance = disturbances.takeFor(kind, decrypted.text)
-      if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: clientLeft.signal })
-      if (disturbance.isPlain)
-        return sendUnencryptedError(response, disturbance.status ?? 503, 'disturbed', disturbance)
-      if (disturbance.status || 'body' in disturbance) return await send(simulateFailure(disturbance), disturbance)
-      const model = modelServer && findServerModel(modelServer, kind, body.model)
-      const aiResponse = model
-        ? await askModelServer(modelServer, { kind, body, model, signal: clientLeft.signal, print })
-        : createRuleBasedResponse(kind, body, disturbance)
-      await send(aiResponse, disturbance)
-    } catch (error) {
-      if (clientLeft.signal.aborted) return
-      const isUnknown = error instanceof UnknownRequestError
-      const message = isUnknown ? error.message : 'The local AI service failed'
-      print(isUnknown ? `${message}.` : `${message}: ${describeErrorLocation(error as Error)}`)
-      if (response.headersSent) response.destroy()
-      else await send({ status: isUnknown ? 400 : 500, events: singleEvent({ error: { message } }) })
-    }
-  }
-
-  /** Lets a test in another process read the log, and start or stop simulated failures. */
-  async function handleTestRequest(request: IncomingMessage, response: ServerResponse, path: string) {
-    const sendJson = (json: unknown) => {
-      response.writeHead(200, { 'content-type': 'application/json; charset=utf-8' })
-      response.end(JSON.stringify(json))
-    }
-    const route = `${request.method} ${path}`
-    if (route === 'GET /dev/requests' && keepsLog) return sendJson(log)
-    if (route === 'DELETE /dev/disturbances') {
-      reset()
-      return sendJson({})
-    }
-    // Accept only JSON, so that a web page can't make the service fail. Before a page may send JSON to another origin,
-    // the browser asks the service for permission, and the service never gives it.
-    if (route === 'POST /dev/disturbances' && request.headers['content-type'] === 'application/json') {
-      try {
-        disturbances.add(JSON.parse(String(await readBody(request))))
-        return sendJson({})
-      } catch (error) {
-        return sendUnencryptedError(response, 400, (error as Error).message)
-      }
-    }
-    sendUnencryptedError(response, 404, 'unknown_route')
-  }
-
   return {
     ...(await listen(server, port)),
-    log,
-    disturb: (disturbance) => disturbances.add(disturbance),
-    reset,
+    log: service.log,
+    disturb: (disturbance) => service.disturbances.add(disturbance),
+    reset: () => reset(service),
   }
+}
+
+function reset({ disturbances, log }: Service) {
+  disturbances.clear()
+  log.length = 0
+}
+
+async function handleRequest(service: Service, request: IncomingMessage, response: ServerResponse) {
+  const { 'x-request-id': requestId } = request.headers
+  const path = new URL(request.url ?? '/', 'http://127.0.0.1').pathname
+  response.setHeader(USER_HEADER, THIS_USER)
+  if (requestId) response.setHeader('x-request-id', requestId)
+
+  if (!isFromThisUser(request)) return sendUnencryptedError(response, 403, 'wrong_host')
+  if (path === PROTOCOL.KEYS_PATH) {
+    response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
+    return void response.end(service.channel.publicKey)
+  }
+  if (path.startsWith('/dev/')) return handleTestRequest(service, request, response, path)
+  return handleEncryptedRequest(service, request, response, path)
+}
+
+async function handleEncryptedRequest(
+  service: Service,
+  request: IncomingMessage,
+  response: ServerResponse,
+  path: string,
+) {
+  const { authorization = '' } = request.headers
+  const claims = service.readToken(authorization.replace(/^Bearer /, ''))
+  if (typeof claims === 'string') return sendUnencryptedError(response, 401, `token_${claims}`)
+  const encapsulatedKey = request.headers[ENCAPSULATED_KEY_HEADER]
+  if (typeof encapsulatedKey !== 'string') return sendUnencryptedError(response, 400, 'body_not_sealed')
+  const encryptedBody = await readBody(request)
+  if (!encryptedBody) return sendUnencryptedError(response, 413, 'body_too_large')
+  const decrypted = await service.channel.decrypt(encapsulatedKey, encryptedBody).catch(() => null)
+  if (decrypted) return answerAiRequest(service, path, decrypted, response)
+  // This response tells the client that the service was restarted, and that it has to fetch the new key.
+  response.writeHead(422, { 'content-type': PROTOCOL.PROBLEM_JSON_MEDIA_TYPE })
+  response.end(JSON.stringify({ type: PROTOCOL.KEY_CONFIG_PROBLEM_TYPE, title: 'The body was sealed for another key' }))
+}
+
+async function answerAiRequest(service: Service, path: string, decrypted: DecryptedRequest, response: ServerResponse) {
+  if (response.destroyed) return // the client has closed the connection
+  const clientLeft = new AbortController()
+  response.on('close', () => {
+    if (!response.writableFinished) clientLeft.abort()
+  })
+  const { signal } = clientLeft
+  const send = (aiResponse: AiResponse, disturbance: Disturbance = {}) =>
+    sendEncrypted(response, decrypted, aiResponse, disturbance, signal)
+
+  try {
+    const body = parseBody(decrypted.text)
+    const kind = getRequestKind(path, body)
+    if (service.keepsLog) logRequest(service.log, kind, body, signal)
+    const disturbance = service.disturbances.takeFor(kind, decrypted.text)
+    if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal })
+    if (disturbance.isPlain) {
+      return sendUnencryptedError(response, disturbance.status ?? 503, 'disturbed', disturbance)
+    }
+    await send(await createAiResponse(service, kind, body, disturbance, signal), disturbance)
+  } catch (error) {
+    if (signal.aborted) return
+    const errorResponse = reportError(error as Error, service.print)
+    if (response.headersSent) response.destroy()
+    else await send(errorResponse)
+  }
+}
+
+/** Adds a request to the log. Marks it there when the client closes the connection too early. */
+function logRequest(log: LoggedRequest[], kind: RequestKind, body: RequestBody, clientLeft: AbortSignal) {
+  const logged: LoggedRequest = { kind, model: body.model, at: Date.now(), body, isGivenUp: false }
+  log.push(logged)
+  clientLeft.addEventListener('abort', () => {
+    logged.isGivenUp = true
+  })
+}
+
+async function createAiResponse(
+  { modelServer, print }: Service,
+  kind: RequestKind,
+  body: RequestBody,
+  disturbance: Disturbance,
+  signal: AbortSignal,
+): Promise<AiResponse> {
+  if (disturbance.status || 'body' in disturbance) return simulateFailure(disturbance)
+  const model = modelServer && findServerModel(modelServer, kind, body.model)
+  if (model) return askModelServer(modelServer, { kind, body, model, signal, print })
+  return createRuleBasedResponse(kind, body, disturbance)
+}
+
+/** Prints an error, and returns the response for it. Neither contains text from the journal. */
+function reportError(error: Error, print: Service['print']): AiResponse {
+  const isUnknownRequest = error instanceof UnknownRequestError
+  const message = isUnknownRequest ? error.message : 'The local AI service failed'
+  print(isUnknownRequest ? `${message}.` : `${message}: ${describeErrorLocation(error)}`)
+  return { status: isUnknownRequest ? 400 : 500, events: singleEvent({ error: { message } }) }
+}
+
+/** Lets a test in another process read the log, and start or stop simulated failures. */
+async function handleTestRequest(service: Service, request: IncomingMessage, response: ServerResponse, path: string) {
+  const sendJson = (json: unknown) => {
+    response.writeHead(200, { 'content-type': 'application/json; charset=utf-8' })
+    response.end(JSON.stringify(json))
+  }
+  const route = `${request.method} ${path}`
+  if (route === 'GET /dev/requests' && service.keepsLog) return sendJson(service.log)
+  if (route === 'DELETE /dev/disturbances') {
+    reset(service)
+    return sendJson({})
+  }
+  // Accept only JSON, so that a web page can't make the service fail. Before a page may send JSON to another origin,
+  // the browser asks the service for permission, and the service never gives it.
+  if (route === 'POST /dev/disturbances' && request.headers['content-type'] === 'application/json') {
+    try {
+      service.disturbances.add(JSON.parse(String(await readBody(request))))
+      return sendJson({})
+    } catch (error) {
+      return sendUnencryptedError(response, 400, (error as Error).message)
+    }
+  }
+  sendUnencryptedError(response, 404, 'unknown_route')
 }
 
 /** Returns the error or the body that a test has asked for. */
@@ -177,17 +217,21 @@ function simulateFailure({ status = 200, body }: Disturbance): AiResponse {
   }
 }
 
-/** Answers a request without a model. A test may have replaced parts of the answer. */
 function createRuleBasedResponse(kind: RequestKind, body: RequestBody, disturbance: Disturbance): AiResponse {
   const answer = answerByRules(kind, body)
   if (!isCompletion(answer)) return { events: singleEvent(answer) }
-  const { reasoning, content = answer.content } = disturbance
-  const { toolCalls = answer.toolCalls, finishReason = answer.finishReason } = disturbance
-  const contentText = typeof content === 'string' ? content : JSON.stringify(content)
-  const completion = { reasoning, content: contentText, toolCalls, finishReason }
+  const completion = replaceParts(answer, disturbance)
   const chatRequest = body as ChatBody
   if (!chatRequest.stream) return { events: singleEvent(completionBody(chatRequest, completion)) }
   return { type: 'text/event-stream', events: completionEvents(chatRequest, completion, !disturbance.withoutDone) }
+}
+
+/** Returns a completion in which those parts are replaced that a test has written. */
+function replaceParts(completion: Completion, disturbance: Disturbance): Completion {
+  const { reasoning, content = completion.content } = disturbance
+  const { toolCalls = completion.toolCalls, finishReason = completion.finishReason } = disturbance
+  const contentText = typeof content === 'string' ? content : JSON.stringify(content)
+  return { reasoning, content: contentText, toolCalls, finishReason }
 }
 
 function parseBody(text: string): RequestBody {

@@ -48,10 +48,7 @@ export interface Theme {
 }
 
 export function toChapterMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
-  // Within a sentence, the names of people and pets keep their capital letter ("Biscuit ate my shoe"). The names of
-  // topics don't ("Running").
-  const properNames = threads.flatMap(({ name }) => (name && analyzeText(name).topics.size === 0 ? name : []))
-  const namesInSentence = properNames.map((name) => `, ${name}`).join('')
+  const properNames = enumerateProperNames(threads)
   return moments.map((moment) => {
     const markdown = moment.content || moment.summary || moment.name || ''
     const sentences = splitIntoSentences(markdownToText(markdown)).map((sentence) => sentence.replace(/\s+/g, ' '))
@@ -62,7 +59,7 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
       key: moment.citation_key,
       date: moment.date,
       name,
-      nameInSentence: name && adaptNameToSentence(name, `${namesInSentence}. ${text}`),
+      nameInSentence: name && adaptNameToSentence(name, `${properNames}. ${text}`),
       text,
       sentences,
       analyzedText: analyzeText([moment.name, text].join('\n')),
@@ -71,6 +68,16 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
       imageKeys: moment.images.map(({ image_key }) => image_key),
     }
   })
+}
+
+/**
+ * Returns the names of people and pets, each after a comma: ", Ana, Biscuit". `adaptNameToSentence` recognises proper
+ * names by their capital letter in the middle of a text. The names of topics, such as "Running", aren't proper names.
+ */
+function enumerateProperNames(threads: ChapterSources['threads']): string {
+  const names = threads.flatMap(({ name }) => name || [])
+  const properNames = names.filter((name) => analyzeText(name).topics.size === 0)
+  return properNames.map((name) => `, ${name}`).join('')
 }
 
 const rateImportance = (text: string, quote: string | null, imageCount: number) =>
@@ -94,18 +101,21 @@ export function findThemes({ threads }: ChapterSources, moments: ChapterMoment[]
     .filter((theme) => theme.moments.length > 0)
     .sort((a, b) => b.moments.length - a.moments.length)
   const themes = allThemes.slice(0, MAX_THEMES)
-
-  // If a moment mentions several threads, choose the one with the fewest moments. A walk with Ana then belongs to
-  // "Ana", and not to "Walks".
-  const rarestFirst = themes.toReversed()
-  const themeOf = new Map(
-    moments.map((moment) => [moment, rarestFirst.find((theme) => theme.moments.includes(moment))]),
-  )
+  const themeOf = assignToRarestThemes(moments, themes)
   return {
     themes: themes.map((theme) => ({ ...theme, moments: moments.filter((moment) => themeOf.get(moment) === theme) })),
     minorThemes: allThemes.slice(MAX_THEMES, MAX_THEMES + MAX_MINOR_THEMES),
     otherMoments: moments.filter((moment) => !themeOf.get(moment)),
   }
+}
+
+/**
+ * Returns the theme of each moment. If a moment mentions several, this is the one with the fewest moments. A walk with
+ * Ana then belongs to "Ana", and not to "Walks". The theme with the most moments must come first in the list.
+ */
+function assignToRarestThemes(moments: ChapterMoment[], themes: Theme[]): Map<ChapterMoment, Theme | undefined> {
+  const rarestFirst = themes.toReversed()
+  return new Map(moments.map((moment) => [moment, rarestFirst.find((theme) => theme.moments.includes(moment))]))
 }
 
 function toTheme(thread: ChapterSources['threads'][number], moments: ChapterMoment[]): Theme {
@@ -125,20 +135,27 @@ const MIN_QUOTATION_LENGTH = 60
  * Leaves out `usedSentence`, which the chapter already shows elsewhere.
  */
 export function quoteMoment(moment: ChapterMoment, maxLength: number, usedSentence?: string | null): string {
-  const { name, sentences, quote, text } = moment
-  const nameWords = normalizedWords(name ?? '')
-  const saysMoreThanName = (sentence: string) =>
-    normalizedWords(sentence).filter((word) => !nameWords.includes(word)).length > 2
-
-  const isUsable = (sentence: string) => sentence !== usedSentence && saysMoreThanName(sentence)
-  const canUseQuote = quote !== null && quote !== usedSentence
-  const start = canUseQuote ? sentences.indexOf(quote) : sentences.findIndex(isUsable)
-  const [firstSentence = text, ...nextSentences] = sentences.slice(Math.max(0, start))
+  const start = findQuotationStart(moment, usedSentence)
+  const [firstSentence = moment.text, ...nextSentences] = moment.sentences.slice(start)
   let quotation = firstSentence
   for (const sentence of nextSentences) {
-    const isTooLong = quotation.length + sentence.length > maxLength
-    if (quotation.length > MIN_QUOTATION_LENGTH || isTooLong || sentence === usedSentence) break
+    const isLongEnough = quotation.length > MIN_QUOTATION_LENGTH
+    const wouldBeTooLong = quotation.length + sentence.length > maxLength
+    if (isLongEnough || wouldBeTooLong || sentence === usedSentence) break
     quotation = joinSentences([quotation, sentence])
   }
   return truncateAtWord(quotation, maxLength)
+}
+
+/**
+ * Returns the index of the moment's best quote, or else of the first sentence that says more than the moment's name.
+ */
+function findQuotationStart({ name, sentences, quote }: ChapterMoment, usedSentence?: string | null): number {
+  if (quote !== null && quote !== usedSentence) return Math.max(0, sentences.indexOf(quote))
+  const nameWords = normalizedWords(name ?? '')
+  const start = sentences.findIndex((sentence) => {
+    const newWords = normalizedWords(sentence).filter((word) => !nameWords.includes(word))
+    return newWords.length > 2 && sentence !== usedSentence
+  })
+  return Math.max(0, start)
 }

@@ -4,7 +4,7 @@ import { inlineToMarkdown } from '#shared/markdown/inline-to-markdown.ts'
 import { detectLanguage, type Language } from '../reading/language.ts'
 import { capitalize, joinSentences } from '../reading/text.ts'
 import { type ChatBody, lastUserText } from '../requests.ts'
-import { formatDayAndMonth, formatList, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
+import { formatDayAndMonth, formatList, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterMoment,
   type ChapterSources,
@@ -65,9 +65,9 @@ function planScenes({ themes, minorThemes, otherMoments }: Themes, minScenes: nu
     .filter((moment) => !usedMoments.has(moment))
     .sort((a, b) => a.date.localeCompare(b.date))
 
+  const needsMoreScenes = scenes.length < minScenes
   // A single remaining moment only gets a scene of its own if there are too few scenes.
-  const minRemaining = scenes.length < minScenes ? 1 : 2
-  if (remaining.length >= minRemaining) {
+  if (remaining.length > 1 || (remaining.length === 1 && needsMoreScenes)) {
     scenes.push({ title: capitalize(nameRemainingScene(remaining, minorThemes, language)), moments: remaining })
   }
   while (scenes.length < Math.min(minScenes, MAX_SCENES)) splitLargestScene(scenes, language)
@@ -87,26 +87,33 @@ const findMainMoment = (moments: ChapterMoment[]): ChapterMoment | undefined =>
 
 const sortByImportance = (moments: ChapterMoment[]) => moments.toSorted((a, b) => b.importance - a.importance)
 
-/** Splits the largest scene into two. If the scene has only one moment, each half gets half of its sentences. */
+/** Splits the scene with the most moments into two. */
 function splitLargestScene(scenes: Scene[], language: Language): void {
   const largest = scenes.reduce((a, b) => (b.moments.length > a.moments.length ? b : a))
-  const [firstMoment, secondMoment] = largest.moments
-  const parts = firstMoment && !secondMoment ? splitMoment(firstMoment) : largest.moments
-  const half = Math.ceil(parts.length / 2)
-  // A moment with a single sentence can't be split, and is told in both scenes.
-  const laterMoments = parts.length > 1 ? parts.slice(half) : parts
-  largest.moments = parts.slice(0, half)
+  const [earlierMoments, laterMoments] = splitInHalf(largest.moments)
+  largest.moments = earlierMoments
   const title = findMainMoment(laterMoments)?.name ?? phrasesFor(language).otherDays
   scenes.splice(scenes.indexOf(largest) + 1, 0, { title, moments: laterMoments })
 }
 
-function splitMoment(moment: ChapterMoment): ChapterMoment[] {
+/** Splits a list of moments. If there is only one, each half gets half of its sentences. */
+function splitInHalf(moments: ChapterMoment[]): [ChapterMoment[], ChapterMoment[]] {
+  const [firstMoment, secondMoment] = moments
+  if (firstMoment && !secondMoment) return splitSentences(firstMoment)
+  const half = Math.ceil(moments.length / 2)
+  return [moments.slice(0, half), moments.slice(half)]
+}
+
+/**
+ * Splits a moment between its sentences. A moment with a single sentence can't be split, and is told in both halves.
+ */
+function splitSentences(moment: ChapterMoment): [ChapterMoment[], ChapterMoment[]] {
   const { sentences } = moment
-  if (sentences.length <= 1) return [moment]
+  if (sentences.length <= 1) return [[moment], [moment]]
   const half = Math.ceil(sentences.length / 2)
   return [
-    { ...moment, sentences: sentences.slice(0, half), quote: null },
-    { ...moment, sentences: sentences.slice(half), quote: null },
+    [{ ...moment, sentences: sentences.slice(0, half), quote: null }],
+    [{ ...moment, sentences: sentences.slice(half), quote: null }],
   ]
 }
 
@@ -139,21 +146,9 @@ function writeSummary(
   return joinSentences(sentences)
 }
 
-/**
- * Writes the text of the scenes. The first scene with enough moments gets a timeline, the next one gets figures, and
- * each other scene gets a highlighted quote.
- */
 function writeScenes(scenes: Scene[], language: Language) {
-  let hasTimeline = false
-  let hasFigures = false
   const shownImages = new Set<string>()
-  return scenes.map(({ title, theme, moments }) => {
-    const timeline = hasTimeline ? null : createTimeline(moments, language)
-    const figures = timeline || hasFigures ? null : createNumberFigures(theme, moments)
-    const pullQuote = timeline || figures ? null : findPullQuote(moments)
-    hasTimeline ||= timeline !== null
-    hasFigures ||= figures !== null
-
+  return addHighlights(scenes, language).map(({ title, moments, timeline, figures, pullQuote }) => {
     const momentsInText = selectMostImportant(moments, timeline ? MOMENTS_BESIDE_TIMELINE : MAX_MOMENTS_IN_TEXT)
     return {
       sourceKeys: moments.map(({ key }) => key),
@@ -166,6 +161,33 @@ function writeScenes(scenes: Scene[], language: Language) {
       timeline,
     }
   })
+}
+
+/** A scene with a timeline, figures or a highlighted quote beside its text. The other two are null. */
+interface HighlightedScene extends Scene {
+  timeline: Timeline | null
+  figures: NumberFigures | null
+  pullQuote: string | null
+}
+
+/**
+ * Chooses what each scene shows beside its text. The first scene with enough moments gets a timeline, the next one gets
+ * figures, and each other scene gets a highlighted quote.
+ */
+function addHighlights(scenes: Scene[], language: Language): HighlightedScene[] {
+  const highlightedScenes: HighlightedScene[] = []
+  let hasTimeline = false
+  let hasFigures = false
+  for (const scene of scenes) {
+    const timeline: Timeline | null = hasTimeline ? null : createTimeline(scene.moments, language)
+    const figures: NumberFigures | null =
+      timeline || hasFigures ? null : createNumberFigures(scene.theme, scene.moments)
+    const pullQuote = timeline || figures ? null : findPullQuote(scene.moments)
+    highlightedScenes.push({ ...scene, timeline, figures, pullQuote })
+    hasTimeline ||= timeline !== null
+    hasFigures ||= figures !== null
+  }
+  return highlightedScenes
 }
 
 /** Returns images that no earlier scene shows, and adds them to the shown ones. */
@@ -185,19 +207,12 @@ function selectMostImportant(moments: ChapterMoment[], maxCount: number): Chapte
 const MAX_PARAGRAPHS = 3
 const MIN_MOMENTS_PER_PARAGRAPH = 2
 
-/** Writes paragraphs that give the date and name of each moment and quote the writer. */
+/** Writes paragraphs with a sentence about each moment. */
 function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, language: Language): string[] {
-  const phrases = phrasesFor(language)
   const sentences = moments.map((moment, index) => {
-    const { key, date, nameInSentence } = moment
-    const when = formatDateRelativeTo(moments[index - 1]?.date, date, phrases, language)
-    const introduction = nameInSentence
-      ? `${when}${phrases.comma}[${nameInSentence}](citation:${key})`
-      : `[${when}](citation:${key})`
-    const quotation = inlineToMarkdown(quoteMoment(moment, MAX_QUOTATION_LENGTH, pullQuote), 'heading')
-    return introduction + phrases.colon + phrases.quote(quotation)
+    const when = formatDateRelativeTo(moment.date, moments[index - 1]?.date, language)
+    return writeMomentSentence(moment, when, pullQuote, language)
   })
-
   const paragraphs: string[] = []
   const momentsPerParagraph = Math.max(MIN_MOMENTS_PER_PARAGRAPH, Math.ceil(sentences.length / MAX_PARAGRAPHS))
   for (let start = 0; start < sentences.length; start += momentsPerParagraph) {
@@ -206,9 +221,26 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
   return paragraphs
 }
 
-/** Returns "The same day", "The next day" or a date, depending on the moment before. */
-function formatDateRelativeTo(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
-  const daysBetween = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
+/** Gives the date and the name of a moment, and quotes the writer. */
+function writeMomentSentence(
+  moment: ChapterMoment,
+  when: string,
+  pullQuote: string | null,
+  language: Language,
+): string {
+  const { comma, colon, quote } = phrasesFor(language)
+  const { key, nameInSentence } = moment
+  const introduction = nameInSentence
+    ? `${when}${comma}[${nameInSentence}](citation:${key})`
+    : `[${when}](citation:${key})`
+  const quotation = inlineToMarkdown(quoteMoment(moment, MAX_QUOTATION_LENGTH, pullQuote), 'heading')
+  return introduction + colon + quote(quotation)
+}
+
+/** Returns "The same day", "The next day" or a date, depending on the day of the moment before. */
+function formatDateRelativeTo(date: DayKey, previousDate: DayKey | undefined, language: Language): string {
+  const phrases = phrasesFor(language)
+  const daysBetween = previousDate ? (Date.parse(date) - Date.parse(previousDate)) / 86_400_000 : -1
   if (daysBetween === 0) return phrases.sameDay
   if (daysBetween === 1) return phrases.nextDay
   return phrases.onDate(formatDayAndMonth(date, language))
@@ -250,13 +282,16 @@ const AMOUNT = new RegExp(
   'u',
 )
 
+type NumberFigures = { items: ChapterFigure[] }
+
 const MAX_FIGURES = 3
+const MAX_FIGURE_LABEL_LENGTH = 160
 
 /** Returns the number of entries about the theme, and amounts from the text. Returns null if there are none. */
-function createNumberFigures(theme: Theme | undefined, moments: ChapterMoment[]): { items: ChapterFigure[] } | null {
+function createNumberFigures(theme: Theme | undefined, moments: ChapterMoment[]): NumberFigures | null {
   const items: ChapterFigure[] = []
   if (theme && theme.entryCount > 1) {
-    const label = theme.name.slice(0, 160)
+    const label = theme.name.slice(0, MAX_FIGURE_LABEL_LENGTH)
     items.push({ kind: 'entry_count', value: String(theme.entryCount), label, sourceKey: theme.key, evidence: null })
   }
   for (const { key, name, sentences } of moments) {
@@ -271,8 +306,12 @@ function createNumberFigures(theme: Theme | undefined, moments: ChapterMoment[])
 
 /** Removes a value from its label, because the page shows the value next to the label. */
 function removeValueFromLabel(label: string, value: string): string {
-  const withoutValue = label.replace(value, '').replace(/^[\s,]+|[\s,]+$|\s+(?=\s)/g, '')
-  return withoutValue.slice(0, 160) || label
+  const withoutValue = label
+    .replace(value, '')
+    .replace(/^[\s,]+|[\s,]+$/g, '')
+    .replace(/\s+(?=\s)/g, '') // keeps only one of the spaces around the value
+  const isOnlyValue = withoutValue === ''
+  return isOnlyValue ? label : withoutValue.slice(0, MAX_FIGURE_LABEL_LENGTH)
 }
 
 const MAX_PULL_QUOTE_LENGTH = 320

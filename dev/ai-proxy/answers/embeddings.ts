@@ -5,6 +5,9 @@ import type { EmbeddingsBody } from '../requests.ts'
 import { findConcepts, stopWords } from '../words/concepts.ts'
 
 const DIMENSIONS = 768
+const WORD_WEIGHT = 1
+/** The weight of topics and concepts, which say more about a text than its single words. */
+const MEANING_WEIGHT = 1.5
 
 export function answerEmbeddings({ input }: EmbeddingsBody) {
   const tokens = estimateTokens(input.join(' '))
@@ -27,10 +30,12 @@ export function embedText(text: string): number[] {
   // Never rename "word", "pursuit" and "meaning" below. The journal stores these vectors, and new vectors would no
   // longer match the stored ones.
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
-  for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, 1)
-  for (const { topic } of findTopics(words)) addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, 1.5)
+  for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, WORD_WEIGHT)
+  for (const { topic } of findTopics(words)) {
+    addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, MEANING_WEIGHT)
+  }
   for (const [concept, count] of sumLabelShares(findConcepts(words))) {
-    addFeature(vector, `meaning ${concept}`, 1.5 * Math.sqrt(count))
+    addFeature(vector, `meaning ${concept}`, MEANING_WEIGHT * Math.sqrt(count))
   }
 
   const vectorLength = Math.hypot(...vector)
@@ -39,16 +44,17 @@ export function embedText(text: string): number[] {
 
 /** Adds a weight to two places of the vector, or subtracts it. The places and the sign depend only on the key. */
 function addFeature(vector: Float64Array, key: string, weight: number): void {
-  for (const variant of [key, `${key}#`]) {
-    const hash = hashText(variant)
-    const index = hash % DIMENSIONS
-    const isPositive = ((hash >>> 20) & 1) === 1
-    vector[index] = (vector[index] ?? 0) + (isPositive ? weight : -weight)
+  const secondKey = `${key}#`
+  for (const hash of [hashText(key), hashText(secondKey)]) {
+    const place = hash % DIMENSIONS
+    const randomBit = (hash >>> 20) & 1
+    const change = randomBit === 1 ? weight : -weight
+    vector[place] = (vector[place] ?? 0) + change
   }
 }
 
 /**
- * Counts how often each label was found. A word with several labels is shared equally between them: with three labels,
+ * Returns how often each label was found. A word with several labels is shared equally between them: with three labels,
  * each gets a third.
  */
 function sumLabelShares(matches: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
@@ -56,11 +62,12 @@ function sumLabelShares(matches: Iterable<{ label: string; wordIndex: number }>)
   for (const { label, wordIndex } of matches) {
     labelsByWord.set(wordIndex, [...(labelsByWord.get(wordIndex) ?? []), label])
   }
-  const counts = new Map<string, number>()
+  const sums = new Map<string, number>()
   for (const labels of labelsByWord.values()) {
-    for (const label of labels) counts.set(label, (counts.get(label) ?? 0) + 1 / labels.length)
+    const share = 1 / labels.length
+    for (const label of labels) sums.set(label, (sums.get(label) ?? 0) + share)
   }
-  return counts
+  return sums
 }
 
 const FNV_OFFSET = 2166136261

@@ -67,6 +67,7 @@ export function answerInvestigation(body: ChatBody): Completion {
   return { content: '', toolCalls: [createThreadPlan(candidates, readEarlierMoments(results, question))] }
 }
 
+/** Returns the people and topics that the moments mention, and that have no thread yet. */
 function findNewThreadCandidates({ existing_threads, current_moments }: Question): MentionedCandidate[] {
   const moments: Analyzed<CurrentMoment>[] = current_moments.map((moment) => ({
     ...moment,
@@ -87,8 +88,8 @@ function findNewThreadCandidates({ existing_threads, current_moments }: Question
  * the thread.
  */
 function createSearches(candidates: MentionedCandidate[]): ChatToolCall[] {
-  return candidates
-    .filter(({ currentMoments }) => countEntries(currentMoments) === 1)
+  const mentionedOnOneDay = candidates.filter(({ currentMoments }) => countEntries(currentMoments) === 1)
+  return mentionedOnOneDay
     .sort((a, b) => Number(b.candidate.isLasting) - Number(a.candidate.isLasting))
     .slice(0, MAX_SEARCHES)
     .map(({ candidate: { searchQuery: query } }) => {

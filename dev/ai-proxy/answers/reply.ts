@@ -69,8 +69,10 @@ function planFirstSearch(body: ChatBody, question: string, today: DayKey): ChatT
 
 /** Returns null if the results are enough for an answer. */
 function planNextSearch(body: ChatBody, results: ToolResults, question: string, today: DayKey): ChatToolCall | null {
-  const remainingPeriod = hasTool(body, 'find_moments') ? findPeriodToSearchNext(results, question) : null
-  return remainingPeriod && createMomentSearchCall(question, { ...findPeriod(question, today), ...remainingPeriod })
+  const periodToSearch = hasTool(body, 'find_moments') ? findPeriodToSearchNext(results, question) : null
+  if (!periodToSearch) return null
+  const periodOfQuestion = findPeriod(question, today)
+  return createMomentSearchCall(question, { ...periodOfQuestion, ...periodToSearch })
 }
 
 function createMomentSearchCall(question: string, period: Partial<Period> | null): ChatToolCall {
@@ -101,7 +103,8 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   const found = foundMoments(results)
   const words = findSubjectWords(question)
   const { matchedWords, moments } = findBestMatches(words, found)
-  if (matchedWords > 0 || (words.length === 0 && found.length > 0)) {
+  const hasMatches = matchedWords > 0 || (words.length === 0 && found.length > 0)
+  if (hasMatches) {
     // The answer isn't certain if a part of the journal still has to be searched. This happens when a reply has reached
     // its maximum number of searches.
     const isCertain = matchedWords === words.length && !findPeriodToSearchNext(results, question)
@@ -111,8 +114,8 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   const related = findRelatedMoments(words, found)
   if (related.length > 0) return formatSourceList(related, question, language, phrases.closestMatches)
   // A search by season isn't supported: "What did I do last summer?"
-  if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
-  return `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
+  const asksForSeason = words.length > 0 && words.every(isSeason)
+  return asksForSeason ? phrases.cannotTalk : `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
 
 /** Returns the moments that share a concept with the words, such as "dentist" with "doctor". */
@@ -149,12 +152,22 @@ function findPeriodToSearchNext(results: ToolResults, question: string): Partial
   const best = findBestMatches(findSubjectWords(question), foundMoments(results))
   const [furthest] = sortForQuestion(best.moments, question)
   if (best.matchedWords === 0 || !furthest?.date) return null
+  if (!mayFindBetterMatches(searchResults(results).at(-1), best.moments)) return null
 
-  const lastSearch = searchResults(results).at(-1)
-  const hasFoundBetterOnes = lastSearch?.moments?.some((moment) => best.moments.includes(moment))
-  if (!lastSearch?.coverage?.has_more || !hasFoundBetterOnes) return null
-  if (ASKS_FOR_LAST.test(question)) return { from: daysBefore(furthest.date, -1) }
-  return ASKS_FOR_FIRST.test(question) ? { to: daysBefore(furthest.date, 1) } : null
+  const dayAfter = daysBefore(furthest.date, -1)
+  const dayBefore = daysBefore(furthest.date, 1)
+  if (ASKS_FOR_LAST.test(question)) return { from: dayAfter }
+  return ASKS_FOR_FIRST.test(question) ? { to: dayBefore } : null
+}
+
+/**
+ * Returns whether another search may find better matches. This is the case if the last one has found some of the best
+ * matches, but hasn't returned all of its results.
+ */
+function mayFindBetterMatches(lastSearch: SearchResult | undefined, bestMatches: Source[]): boolean {
+  const hasFoundBestMatch = lastSearch?.moments?.some((moment) => bestMatches.includes(moment)) ?? false
+  const hasMoreResults = lastSearch?.coverage?.has_more ?? false
+  return hasFoundBestMatch && hasMoreResults
 }
 
 const momentText = ({ name, summary, related_threads = [] }: Source) =>
@@ -191,12 +204,17 @@ function formatSourceList(sources: Source[], question: string, language: Languag
 function formatSource(source: Source, question: string, language: Language): string {
   const date = source.date ? formatLongDate(source.date.slice(0, 10), language) : ''
   const name = source.name || source.title
-  const label = (name || date || '…').replace(/[[\]]/g, '')
-  const link = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
+  const link = formatSourceLink(source, name || date || '…')
   // Escape the date. Otherwise "12. Oktober" at the beginning of a line would become the item of a numbered list.
-  const dateBefore = name && date ? inlineToMarkdown(`${date}, `) : ''
+  const dateBeforeName = name && date ? inlineToMarkdown(`${date}, `) : ''
   const summary = source.summary || findPassage(question, source.content ?? '')
-  return `- ${dateBefore}${link}: ${inlineToMarkdown(summary, 'heading')}`
+  return `- ${dateBeforeName}${link}: ${inlineToMarkdown(summary, 'heading')}`
+}
+
+/** Returns a text as a link to a source, or without a link if the source has no citation key. */
+function formatSourceLink({ citation_key }: Source, text: string): string {
+  const label = text.replace(/[[\]]/g, '')
+  return citation_key ? `[${label}](citation:${citation_key})` : label
 }
 
 /** Returns up to two sentences that contain words of the question, or a summary if there are none. */

@@ -55,8 +55,9 @@ const MOMENT_LINE = /^\d{4}-\d\d-\d\d: .+$/gm
 function needsNewProfile({ current_summary }: ProfiledThread, newMoments: NewMoment[]): boolean {
   const profile = current_summary.trim()
   if (!profile) return true
+  const wasWrittenByThisService = profile.match(MOMENT_LINE) !== null
   // Keep a profile that a model or the user has written, because it says more than this file could.
-  if (!profile.match(MOMENT_LINE)) return false
+  if (!wasWrittenByThisService) return false
   const lastDate = newMoments.at(-1)?.date
   return lastDate !== undefined && !profile.includes(lastDate)
 }
@@ -73,19 +74,29 @@ function writeProfile(thread: ProfiledThread, newMoments: NewMoment[]): string {
 
 const dateOfLine = (momentLine = '') => momentLine.slice(0, 10)
 
-/** Returns a sentence such as "Ana is your sister, in this journal since 2027-01-04." */
+/**
+ * Returns a sentence such as "Ana is your sister, in this journal since 2027-01-04." Keeps the present first line
+ * unless the new moments say how a person is related to the writer.
+ */
 function chooseFirstProfileLine(
   { name, type, current_summary }: ProfiledThread,
   newMoments: NewMoment[],
   since: string,
 ) {
   const text = newMoments.map(({ content, summary }) => content || summary).join('\n')
-  const [firstName] = name.split(' ')
-  const relation = findPeople(text).find((person) => person.name.split(' ')[0] === firstName)?.relation
+  const relation = findRelationToWriter(name, text)
   const [currentLine] = current_summary.split('\n', 1)
   if (currentLine && !relation) return currentLine
   const { threadProfile, threadTypes, yourRelation } = phrasesFor(detectLanguage(text))
-  return threadProfile(capitalize(name), relation ? yourRelation(relation) : (threadTypes[type] ?? ''), since)
+  const description = relation ? yourRelation(relation) : (threadTypes[type] ?? '')
+  return threadProfile(capitalize(name), description, since)
+}
+
+/** Returns "sister" for "Ana" if the text contains "my sister Ana". */
+function findRelationToWriter(name: string, text: string): string | undefined {
+  const [firstName] = name.split(' ')
+  const person = findPeople(text).find((candidate) => candidate.name.split(' ')[0] === firstName)
+  return person?.relation
 }
 
 /** Returns a line with the date of a moment and its sentences about the thread. */

@@ -60,26 +60,33 @@ const DAYS_AGO: [RegExp, number][] = [
 ]
 
 function findRelativeDay(question: string, today: DayKey): DayKey | null {
-  // "Hier" means "yesterday" in French, but "here" in German.
-  const text = detectLanguage(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
+  const text = removeGermanHier(question)
   const [, daysAgo] = DAYS_AGO.find(([pattern]) => pattern.test(text)) ?? []
   return daysAgo === undefined ? null : daysBefore(today, daysAgo)
 }
+
+/** Removes "hier" from a German question, where it means "here". In a French one, it means "yesterday" and is kept. */
+const removeGermanHier = (question: string) =>
+  detectLanguage(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
 
 function findDate(question: string, today: DayKey): DayKey | null {
   for (const pattern of DATES) {
     const { day, month = '', monthNumber, year } = question.match(pattern)?.groups ?? {}
     if (!day) continue
     const monthOfYear = monthNumber ? Number(monthNumber) : parseMonthName(month)
-    return addYear(`${padToTwoDigits(monthOfYear)}-${padToTwoDigits(Number(day))}`, year, today)
+    const monthAndDay = `${padToTwoDigits(monthOfYear)}-${padToTwoDigits(Number(day))}`
+    return `${resolveYear(monthAndDay, year, today)}-${monthAndDay}`
   }
   return null
 }
 
 /** Returns the number of a month from its name, which may be abbreviated. */
 function parseMonthName(name: string): number {
-  const [, index = 0] = [...monthIndexes].find(([month]) => month.startsWith(name.toLowerCase())) ?? []
-  return index + 1
+  const abbreviation = name.toLowerCase()
+  for (const [month, index] of monthIndexes) {
+    if (month.startsWith(abbreviation)) return index + 1
+  }
+  return 1 // never needed, because the patterns match only known names
 }
 
 /** Matches "on Monday", "last Monday" and "lundi dernier". */
@@ -129,9 +136,9 @@ const MONTH_WITHOUT_DAY = new RegExp(
 function findMonth(question: string, today: DayKey): Period | null {
   const { month = '', monthNumber, year } = question.match(MONTH_WITHOUT_DAY)?.groups ?? {}
   if (!month && !monthNumber) return null
-  const monthOfYear = monthNumber ? Number(monthNumber) : (monthIndexes.get(month.toLowerCase()) ?? 0) + 1
-  const firstDay = addYear(`${padToTwoDigits(monthOfYear)}-01`, year, today)
-  return wholeMonth(Number(firstDay.slice(0, 4)), monthOfYear)
+  const monthOfYear = monthNumber ? Number(monthNumber) : parseMonthName(month)
+  const firstDay = `${padToTwoDigits(monthOfYear)}-01`
+  return wholeMonth(resolveYear(firstDay, year, today), monthOfYear)
 }
 
 function findWeek(question: string, today: DayKey): Period | null {
@@ -173,10 +180,10 @@ export function daysBefore(day: DayKey, count: number): DayKey {
   return toDayKey(date)
 }
 
-/** Adds the year to a month and day such as "12-24". If the year is missing, returns the last such day until today. */
-function addYear(monthAndDay: string, year: string | undefined, today: DayKey): DayKey {
-  if (year) return `${Number(year)}-${monthAndDay}`
+/** Returns the year of a month and day such as "12-24". If `year` is missing, this is the year of the last such day. */
+function resolveYear(monthAndDay: string, year: string | undefined, today: DayKey): number {
+  if (year) return Number(year)
   const thisYear = Number(today.slice(0, 4))
-  const dayThisYear = `${thisYear}-${monthAndDay}`
-  return dayThisYear > today ? `${thisYear - 1}-${monthAndDay}` : dayThisYear
+  const isInFuture = `${thisYear}-${monthAndDay}` > today
+  return isInFuture ? thisYear - 1 : thisYear
 }

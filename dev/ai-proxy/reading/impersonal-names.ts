@@ -20,18 +20,22 @@ export function toImpersonalName(name: string): string | null {
   const plainName = name.replace(/[[\]]/g, '')
   if (detectLanguage(plainName) === 'other') return plainName
 
-  const impersonalName = plainName
-    .replace(/^(?:Ich|Wir) (\p{Ll})/u, '$1')
-    // Replace "my" by "the", but leave it out before a person: "Dinner with the wife" sounds unkind.
-    .replace(/\b(?:[Mm]y|[Oo]ur) (?=(\p{Ll}+))/gu, (_my, nextWord: string) => {
-      const isPerson = isRelationWord(nextWord) || ALWAYS_CAPITALIZED.test(capitalize(nextWord))
-      return isPerson ? '' : 'the '
-    })
-    // Keep "me" in "asked me to marry him", which means something else without it.
-    .replace(/ (?:me|us)(?= (?!to ))/g, '')
+  const impersonalName = removeObjects(replacePossessives(removeGermanSubject(plainName)))
   const isStillPersonal = normalizedWords(impersonalName).some((word) => PERSONAL_PRONOUNS.has(word))
   return isStillPersonal ? null : capitalize(impersonalName)
 }
+
+const removeGermanSubject = (name: string) => name.replace(/^(?:Ich|Wir) (\p{Ll})/u, '$1')
+
+/** Replaces "my" by "the", but leaves it out before a person, because "Dinner with the wife" sounds unkind. */
+const replacePossessives = (name: string) =>
+  name.replace(/\b(?:[Mm]y|[Oo]ur) (?=(\p{Ll}+))/gu, (_my, nextWord: string) => {
+    const isPerson = isRelationWord(nextWord) || ALWAYS_CAPITALIZED.test(capitalize(nextWord))
+    return isPerson ? '' : 'the '
+  })
+
+/** Removes "me" and "us". Keeps "me" in "asked me to marry him", which means something else without it. */
+const removeObjects = (name: string) => name.replace(/ (?:me|us)(?= (?!to ))/g, '')
 
 /**
  * Writes the first letter of a moment's name small, for use within a sentence: "On 4 January, first run of the year".
@@ -52,16 +56,19 @@ export function adaptNameToSentence(name: string, content: string): string {
  */
 function looksLikeGermanNoun(word: string, text: string): boolean {
   const lowerCase = word.toLowerCase()
-  return !labelRules.de.neverAtEnd.has(lowerCase) && !text.includes(` ${lowerCase} `)
+  const isCommonWord = labelRules.de.neverAtEnd.has(lowerCase)
+  const isAlsoInLowerCase = text.includes(` ${lowerCase} `)
+  return !isCommonWord && !isAlsoInLowerCase
 }
 
-/**
- * Returns whether a capitalised word also occurs in the middle of a sentence. Only whole words count: "Theo" doesn't
- * contain "The".
- */
+/** Returns whether a capitalised word also occurs in the middle of a sentence. Looks only at its first occurrence. */
 function isCapitalizedWithinSentence(word: string, text: string): boolean {
-  const spaceBefore = text.indexOf(` ${word}`)
-  const characterBefore = text[spaceBefore - 1] ?? ''
-  const characterAfter = text[spaceBefore + 1 + word.length] ?? ''
-  return spaceBefore > 0 && /[\p{Ll},]/u.test(characterBefore) && !/\p{L}/u.test(characterAfter)
+  const spaceAndWord = ` ${word}`
+  const start = text.indexOf(spaceAndWord)
+  if (start < 0) return false
+  const characterBefore = text.charAt(start - 1)
+  const characterAfter = text.charAt(start + spaceAndWord.length)
+  const isWithinSentence = /[\p{Ll},]/u.test(characterBefore)
+  const isWholeWord = !/\p{L}/u.test(characterAfter) // "Theo" doesn't contain "The"
+  return isWithinSentence && isWholeWord
 }

@@ -12,16 +12,23 @@ const MAX_SUMMARY_LENGTH = 290
 /** Returns a name for a moment, and a summary that speaks to the writer: "You slept badly again." */
 export function describeMoment(markdown: string): { name: string; summary: string } {
   const lines = markdown.split('\n').filter((line) => line.trim())
-  const firstTextLine = lines.findIndex((line) => !isHeading(line))
-  const headings = firstTextLine < 0 ? lines : lines.slice(0, firstTextLine)
-  // Use the last heading, because it describes the text below it. A heading above it is only a title.
-  const heading = markdownToText(headings.at(-1) ?? '')
+  const heading = findOpeningHeading(lines)
   const sentences = splitLinesIntoSentences(lines.filter((line) => !isHeading(line)))
   if (sentences.length === 0) sentences.push(heading || markdownToText(markdown) || '…')
 
   const { name, sentenceIndex } = findMomentName(sentences)
   const summary = withFullStop(toSecondPerson(selectSummarySentences(sentences, sentenceIndex)))
   return { name: nameFromHeading(heading) || name, summary: truncateAtWord(summary, MAX_SUMMARY_LENGTH) }
+}
+
+/**
+ * Returns the last heading before the first text. It describes the text below it, and a heading above it is only a
+ * title.
+ */
+function findOpeningHeading(lines: string[]): string {
+  const firstTextLine = lines.findIndex((line) => !isHeading(line))
+  const headings = firstTextLine < 0 ? lines : lines.slice(0, firstTextLine)
+  return markdownToText(headings.at(-1) ?? '')
 }
 
 const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*/i
@@ -34,10 +41,15 @@ function splitLinesIntoSentences(lines: string[]): string[] {
   const text = markdownToText(lines.filter((line) => !isListItem(line)).join('\n')).replace(GREETING, '')
   const sentences = splitIntoSentences(text).map((sentence) => sentence.replace(/\s+/g, ' '))
   const list = joinListItems(lines.filter(isListItem))
+  addListToAnnouncement(sentences, list)
+  return sentences
+}
+
+/** Adds a list to the sentence that ends with a colon, as in "Three good things:". Without one, adds it at the end. */
+function addListToAnnouncement(sentences: string[], list: string): void {
   const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
   if (announcement >= 0) sentences[announcement] += ` ${list}`
   else if (list) sentences.push(list)
-  return sentences
 }
 
 function joinListItems(lines: string[]): string {
@@ -55,15 +67,18 @@ const MIN_SUMMARY_LENGTH = 60
  * enough, and the last one that tells how it ended.
  */
 function selectSummarySentences(sentences: string[], nameIndex: number): string {
-  // A very short sentence before the one with the name is probably a title: "Dentist. Root canal."
-  const sentenceBefore = sentences[nameIndex - 1] ?? ''
-  const isTitle = /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
-  const [first = '', second = '', ...rest] = sentences.slice(isTitle ? nameIndex - 1 : nameIndex)
-
+  const start = hasTitleBefore(sentences, nameIndex) ? nameIndex - 1 : nameIndex
+  const [first = '', second = '', ...rest] = sentences.slice(start)
   let summary = addSentenceIfItFits(first, second)
   while (summary.length < MIN_SUMMARY_LENGTH && rest.length > 0) summary = addSentenceIfItFits(summary, rest.shift())
   const outcome = rest.findLast((sentence) => !needsPreviousSentence(sentence) && describesOutcome(sentence))
   return addSentenceIfItFits(summary, outcome)
+}
+
+/** Returns whether the sentence before is very short, and therefore probably a title: "Dentist. Root canal." */
+function hasTitleBefore(sentences: string[], index: number): boolean {
+  const sentenceBefore = sentences[index - 1] ?? ''
+  return /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
 }
 
 function addSentenceIfItFits(summary: string, sentence = ''): string {

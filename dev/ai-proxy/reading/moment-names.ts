@@ -30,10 +30,10 @@ export function findMomentName(sentences: string[]): MomentName {
   const language = detectLanguage(sentences.join(' '))
   const candidates = sentences.slice(0, MAX_SENTENCES).flatMap((sentence, sentenceIndex) => {
     if (isOnlyDateOrTime(sentence)) return []
-    return findFirstClauses(removeDetails(sentence)).map((clause, clauseIndex) => {
-      const { label, score } = createLabel(clause, language)
+    return selectTextsForLabel(removeDetails(sentence)).map((text, textIndex) => {
+      const { label, score } = createLabel(text, language)
       // Prefer a label from the beginning of the text.
-      return { label, sentenceIndex, score: score - 2.5 * sentenceIndex - clauseIndex }
+      return { label, sentenceIndex, score: score - 2.5 * sentenceIndex - textIndex }
     })
   })
   const [best] = candidates.sort((a, b) => b.score - a.score)
@@ -95,33 +95,46 @@ const PUNCTUATION = [
 const CONJUNCTION = ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) '
 const END_OF_CLAUSE = new RegExp([PUNCTUATION, '[，。！？；：]', CONJUNCTION, ...AND_BETWEEN_CLAUSES].join('|'), 'u')
 
-/** Returns the first two clauses of a sentence, or a single text if the sentence is a list. */
-function findFirstClauses(sentence: string): string[] {
+/** Returns the texts that could become a label: the first two clauses, or a single text if the sentence is a list. */
+function selectTextsForLabel(sentence: string): string[] {
   const items = sentence.split('; ')
   const hasColon = /[:：](?:\s|$)/.test(sentence)
-  if (items.length > 1 && !hasColon) return [createListLabel(items)]
+  const isListOfEvents = items.length > 1 && !hasColon
+  if (isListOfEvents) return [createListLabel(items)]
 
   const withoutEnd = sentence.replace(/[.!?…。！？\s]+$/, '')
   if (isListOfWords(withoutEnd)) return [withoutEnd]
-  const clauses = withoutEnd.split(END_OF_CLAUSE).map((clause) => clause.trim())
-  return clauses.filter(Boolean).slice(0, 2)
+  return splitIntoClauses(withoutEnd).slice(0, 2)
+}
+
+function splitIntoClauses(sentence: string): string[] {
+  const clauses = sentence.split(END_OF_CLAUSE).map((clause) => clause.trim())
+  return clauses.filter(Boolean)
 }
 
 /** Returns whether a sentence is a short list such as "Gym, work, bed". */
 const isListOfWords = (sentence: string) =>
   sentence.length < 40 && !sentence.includes('，') && sentence.split(', ').every((item) => item.split(' ').length <= 2)
 
+const TEXT_IN_BRACKETS_OR_TIME = / ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g
+/** No more items are added to the label of a list when it has this length. */
+const FULL_LIST_LABEL_LENGTH = 40
+
 /** Creates a label from the first items of a list. Leaves out times and text in brackets. */
 function createListLabel(items: string[]): string {
-  const [firstItem = '', ...otherItems] = items
-    .map((item) => item.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').replace(/^[\s,]+|\s+$/g, ''))
-    .filter(Boolean)
+  const [firstItem = '', ...otherItems] = items.map(removeBracketsAndTimes).filter(Boolean)
   let label = firstItem
   for (const item of otherItems) {
     const longerLabel = `${label}, ${item}`
-    if (longerLabel.split(' ').length <= MAX_WORDS && label.length < 40) label = longerLabel
+    const hasFewWords = longerLabel.split(' ').length <= MAX_WORDS
+    if (hasFewWords && label.length < FULL_LIST_LABEL_LENGTH) label = longerLabel
   }
   return label
+}
+
+function removeBracketsAndTimes(item: string): string {
+  const text = item.replace(TEXT_IN_BRACKETS_OR_TIME, '')
+  return text.replace(/^[\s,]+/, '').trimEnd()
 }
 
 /** Returns a label for a clause. The score says how well it tells what the moment is about. */
@@ -172,11 +185,11 @@ const CANCELLED =
  * Tom's birthday at the Thai place". Returns null if there is no event.
  */
 function findEventLabel(clause: string, rules: LabelRules): string | null {
-  const groups = clause.match(rules.event)?.groups
-  if (!groups) return null
-  const { textBefore = '', event = '', peopleAndPlace = '' } = groups
+  const { textBefore = '', event = '', peopleAndPlace = '' } = clause.match(rules.event)?.groups ?? {}
+  if (!event || CANCELLED.test(clause)) return null
   // In "had to run" and "they call", the words "run" and "call" are verbs and no events.
-  if (rules.beforeVerb.test(textBefore) || CANCELLED.test(clause)) return null
+  const isVerb = rules.beforeVerb.test(textBefore)
+  if (isVerb) return null
 
   const wordsBefore = textBefore.trim().split(/\s+/)
   const nameWords = findEventNameWords(wordsBefore, rules)
@@ -184,10 +197,16 @@ function findEventLabel(clause: string, rules: LabelRules): string | null {
   // In "Emma had her first lesson", the event isn't the writer's own.
   if (mentionsPerson(otherWords.join(' '))) return null
 
-  // Change "funeral of my grandmother" to "grandmother's funeral".
+  const eventName = [...nameWords, event].join(' ').trim()
+  const label = createPossessiveLabel(event, peopleAndPlace) ?? eventName + peopleAndPlace
+  const hasSeveralWords = label.includes(' ')
+  return hasSeveralWords ? shortenLabel(label, rules) : null
+}
+
+/** Returns "grandmother's funeral" for "funeral of my grandmother", and null for other events. */
+function createPossessiveLabel(event: string, peopleAndPlace: string): string | null {
   const [, owner] = peopleAndPlace.match(/^ of my (\p{L}+)$/u) ?? []
-  const label = owner ? `${owner}'s ${event}` : [...nameWords, event].join(' ').trim() + peopleAndPlace
-  return label.includes(' ') ? shortenLabel(label, rules) : null
+  return owner ? `${owner}'s ${event}` : null
 }
 
 /** Returns up to three words before an event that are part of its name, such as "first piano" before "lesson". */
@@ -205,23 +224,33 @@ const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]
 /** Matches "today" within a label. The word is removed, because the date is shown next to the label. */
 const TODAY = / (?:today|tonight|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
 
-/**
- * Shortens a label to a few words, not counting common words such as "the" and "of". If possible, it ends before a
- * preposition, so that no half phrase remains.
- */
-function shortenLabel(label: string, { neverAtEnd }: LabelRules): string {
-  const words = label.replace(TODAY, '').split(/\s+/)
-  const isCommonWord = (word = '') => neverAtEnd.has(word.toLowerCase())
-  const isTooLong = (start: string[]) =>
-    start.filter((word) => !isCommonWord(word)).length > MAX_WORDS || start.join(' ').length >= MAX_LABEL_LENGTH
+const isCommonWord = (word: string, { neverAtEnd }: LabelRules) => neverAtEnd.has(word.toLowerCase())
 
+/** Shortens a label to a few words, not counting common words such as "the" and "of". */
+function shortenLabel(label: string, rules: LabelRules): string {
+  const words = label.replace(TODAY, '').split(/\s+/)
+  const isTooLong = (start: string[]) => {
+    const importantWords = start.filter((word) => !isCommonWord(word, rules))
+    return importantWords.length > MAX_WORDS || start.join(' ').length >= MAX_LABEL_LENGTH
+  }
   const end = words.findIndex((_word, index) => isTooLong(words.slice(0, index + 1)))
   if (end <= 0) return words.join(' ')
-  let shortened = words.slice(0, end)
-  const lastPreposition = shortened.findLastIndex((word) => isCommonWord(word) && !ARTICLE.test(word))
-  if (lastPreposition > 2) shortened = shortened.slice(0, lastPreposition)
-  while (shortened.length > 1 && isCommonWord(shortened.at(-1))) shortened.pop()
-  return shortened.join(' ')
+  const wholePhrases = removeLastPhrase(words.slice(0, end), rules)
+  return removeCommonWordsAtEnd(wholePhrases, rules).join(' ')
+}
+
+/**
+ * Removes the last preposition and the words after it, because some words of that phrase may be missing. Does nothing
+ * if fewer than three words would remain.
+ */
+function removeLastPhrase(words: string[], rules: LabelRules): string[] {
+  const lastPreposition = words.findLastIndex((word) => isCommonWord(word, rules) && !ARTICLE.test(word))
+  return lastPreposition > 2 ? words.slice(0, lastPreposition) : words
+}
+
+function removeCommonWordsAtEnd(words: string[], rules: LabelRules): string[] {
+  const lastImportantWord = words.findLastIndex((word) => !isCommonWord(word, rules))
+  return words.slice(0, Math.max(1, lastImportantWord + 1))
 }
 
 const CHINESE_OPENERS = /^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我(?!们?的)们?|又|去?上了|去了|有)+/

@@ -19,18 +19,24 @@ export interface TextUnit {
 export function splitIntoMoments(units: TextUnit[]): TextUnit[][] {
   const moments: TextUnit[][] = []
   let hasOnlyHeadings = false // whether the last moment contains no other text yet
-  let isAnnounced = false // whether the last block was a heading, or ended with a colon
   for (const block of splitIntoBlocks(units)) {
     const lastMoment = moments.at(-1)
-    const belongsToLastMoment: boolean =
-      lastMoment !== undefined &&
-      (hasOnlyHeadings || (!startsWithHeading(block) && (isAnnounced || continuesMoment(lastMoment, block))))
-    if (belongsToLastMoment) lastMoment?.push(...block)
-    else moments.push(block)
-    hasOnlyHeadings = (hasOnlyHeadings || !belongsToLastMoment) && block.every(({ text }) => isHeading(text))
-    isAnnounced = announcesNextBlock(block)
+    const isHeadingBlock = block.every(({ text }) => isHeading(text))
+    if (lastMoment && (hasOnlyHeadings || belongsToMoment(lastMoment, block))) {
+      lastMoment.push(...block)
+      hasOnlyHeadings &&= isHeadingBlock
+    } else {
+      moments.push(block)
+      hasOnlyHeadings = isHeadingBlock
+    }
   }
   return moments
+}
+
+/** Returns whether a block belongs to the moment before it. */
+function belongsToMoment(moment: TextUnit[], block: TextUnit[]): boolean {
+  if (startsWithHeading(block)) return false
+  return announcesNextBlock(moment) || continuesMoment(moment, block)
 }
 
 /** Joins units with the spaces and line breaks that were probably between them in the entry. */
@@ -50,9 +56,9 @@ const countWords = (units: TextUnit[]) => analyzeText(plainTextOf(units)).words.
 
 const startsWithHeading = ([first]: TextUnit[]) => first !== undefined && isHeading(first.text)
 
-/** Returns whether the next block belongs to this one, as after a heading or "Three good things:". */
-function announcesNextBlock(block: TextUnit[]): boolean {
-  const lastText = block.at(-1)?.text ?? ''
+/** Returns whether the block after these units belongs to them, as after a heading or "Three good things:". */
+function announcesNextBlock(units: TextUnit[]): boolean {
+  const lastText = units.at(-1)?.text ?? ''
   return isHeading(lastText) || /[:：,，]\s*$/.test(lastText)
 }
 
@@ -67,10 +73,17 @@ function splitIntoBlocks(units: TextUnit[]): TextUnit[][] {
     const lastBlock = blocks.at(-1)
     if (!lastBlock || startsNewBlock(unit, lastBlock, isListAnnounced)) blocks.push([unit])
     else lastBlock.push(unit)
-    if (isHeading(unit.text)) isListAnnounced = nameFromHeading(markdownToText(unit.text)) !== null
-    else if (!isListItem(unit.text)) isListAnnounced = /[:：]\s*$/.test(unit.text)
+    if (!isListItem(unit.text)) isListAnnounced = announcesList(unit.text)
   }
   return blocks
+}
+
+/**
+ * Returns whether a list belongs to the text above it: a sentence with a colon, or a heading that isn't only a date.
+ */
+function announcesList(text: string): boolean {
+  if (isHeading(text)) return nameFromHeading(markdownToText(text)) !== null
+  return /[:：]\s*$/.test(text)
 }
 
 /**
@@ -116,12 +129,17 @@ function continuesMoment(moment: TextUnit[], block: TextUnit[]): boolean {
   if (next.words.length === 0) return true // an image or a horizontal line
   const isList = block.every(({ text }) => isListItem(text) || startsWithTime(text))
   if (isList && block.some(describesEvent)) return false
+  if (isShortRemark(next)) return true
+  if (CONTINUATION.test(next.original) && !LATER_IN_DAY.test(next.original)) return true
+  const endOfMoment = analyzeText(plainTextOf(moment.slice(-MAX_COMPARED_UNITS)))
+  return hasTopicOrPersonInCommon(endOfMoment, next)
+}
 
-  const isLaterInDay = LATER_IN_DAY.test(next.original)
-  const isShort = next.words.length < (isLaterInDay ? MIN_EPISODE_WORDS : MIN_PARAGRAPH_WORDS)
-  if (isShort && next.topics.size === 0 && findPeople(next.original).length === 0) return true
-  if (CONTINUATION.test(next.original) && !isLaterInDay) return true
-  return hasTopicOrPersonInCommon(analyzeText(plainTextOf(moment.slice(-MAX_COMPARED_UNITS))), next)
+/** Returns whether a text is too short for a moment of its own, and mentions no topic and no person. */
+function isShortRemark({ original, words, topics }: AnalyzedText): boolean {
+  const minWords = LATER_IN_DAY.test(original) ? MIN_EPISODE_WORDS : MIN_PARAGRAPH_WORDS
+  if (words.length >= minWords) return false
+  return topics.size === 0 && findPeople(original).length === 0
 }
 
 function hasTopicOrPersonInCommon(earlier: AnalyzedText, next: AnalyzedText): boolean {

@@ -34,53 +34,70 @@ const CHINESE_NAME = new RegExp(`(?<relation>${CHINESE_RELATION})?(?<name>[小�
 /** Returns the people in a text. If somebody's name occurs several times, the longest form is used. */
 export function findPeople(text: string): Person[] {
   const people = new Map<string, Person>()
-  const addPerson = ({ name, relation }: Person) => {
-    const [firstName = name] = name.split(' ')
-    const key = STARTS_WITH_TITLE.test(name) ? name : firstName
+  for (const person of findMentions(text)) {
+    const key = STARTS_WITH_TITLE.test(person.name) ? person.name : firstWordOf(person.name)
     const known = people.get(key)
-    const longestName = known && known.name.length >= name.length ? known.name : name
-    people.set(key, { name: longestName, relation: known?.relation ?? relation })
-  }
-
-  for (const { groups } of text.matchAll(CHINESE_NAME))
-    addPerson({ name: groups?.name ?? '', relation: groups?.relation })
-  const isGerman = detectLanguage(text) === 'de'
-  for (const sentence of splitIntoSentences(text)) {
-    for (const match of sentence.matchAll(POSSIBLE_NAME)) {
-      const person = toPerson(match, sentence, isGerman)
-      if (person) addPerson(person)
-    }
+    people.set(key, known ? mergePersons(known, person) : person)
   }
   return [...people.values()]
 }
 
 const STARTS_WITH_TITLE = new RegExp(`^${TITLE} `)
+const firstWordOf = (text: string) => text.split(' ', 1)[0] ?? ''
+
+const mergePersons = (known: Person, mentioned: Person): Person => ({
+  name: mentioned.name.length > known.name.length ? mentioned.name : known.name,
+  relation: known.relation ?? mentioned.relation,
+})
+
+/** Yields a person for each mention of somebody, so the same person may occur several times. */
+function* findMentions(text: string): Generator<Person> {
+  for (const { groups } of text.matchAll(CHINESE_NAME)) {
+    yield { name: groups?.name ?? '', relation: groups?.relation }
+  }
+  const isGerman = detectLanguage(text) === 'de'
+  for (const sentence of splitIntoSentences(text)) {
+    for (const match of sentence.matchAll(POSSIBLE_NAME)) {
+      const person = toPerson(match, sentence, isGerman)
+      if (person) yield person
+    }
+  }
+}
 
 /** Returns the person in a match of `POSSIBLE_NAME`, or null if the capitalised words aren't a name. */
 function toPerson(match: RegExpMatchArray, sentence: string, isGerman: boolean): Person | null {
-  const { title, relation = '' } = match.groups ?? {}
   const { firstName, surname } = readName(match, isGerman)
   if (capitalizedNonNames.has(firstName.toLowerCase())) return null
-  // "Meine Frau Anna" means "my wife Anna", and not "Mrs Anna".
-  const isWife = title === 'Frau' && /^[mM]eine/.test(match[0])
-  if (title && !isWife) return { name: `${title} ${firstName}` }
+  const title = match.groups?.title
+  if (title && !isWife(match)) return { name: `${title} ${firstName}` }
 
-  const isIntroduced = isRelationWord(normalizeText(relation))
-  const isKnownName = isIntroduced || isWife || isFirstName(firstName)
+  const relation = readRelation(match)
+  const isKnownName = relation !== undefined || isFirstName(firstName)
   // In German all nouns are capitalised, so an unknown word is never taken for a name.
-  if (!isKnownName && (isGerman || !behavesLikePerson(sentence, match, firstName))) return null
-  const name = surname ? `${firstName} ${surname}` : firstName
-  if (isWife) return { name, relation: 'frau' }
-  return isIntroduced ? { name, relation: relation.toLowerCase() } : { name }
+  const isPerson = isKnownName || (!isGerman && behavesLikePerson(sentence, match, firstName))
+  if (!isPerson) return null
+  return { name: surname ? `${firstName} ${surname}` : firstName, relation }
+}
+
+/** Returns whether "Frau" means "wife". "Meine Frau Anna" is "my wife Anna", and not "Mrs Anna". */
+const isWife = (match: RegExpMatchArray) => match.groups?.title === 'Frau' && /^[mM]eine/.test(match[0])
+
+/** Returns "sister" for a match such as "my sister Ana", and undefined if there is no such word before the name. */
+function readRelation(match: RegExpMatchArray): string | undefined {
+  if (isWife(match)) return 'frau'
+  const wordBeforeName = match.groups?.relation ?? ''
+  return isRelationWord(normalizeText(wordBeforeName)) ? wordBeforeName.toLowerCase() : undefined
 }
 
 function readName(match: RegExpMatchArray, isGerman: boolean): { firstName: string; surname?: string } {
   const { first = '', last = '' } = match.groups ?? {}
   // In "Told Ben", only the second word is a name.
-  if (!isFirstName(first) && isFirstName(last)) return { firstName: isGerman ? removeGenitive(last) : last }
+  const isOnlySecondWordName = !isFirstName(first) && isFirstName(last)
+  const firstName = isOnlySecondWordName ? last : first
   // The word after a German name may be a noun and no surname: "Anna Kuchen" ("Anna cake").
-  if (isGerman) return { firstName: removeGenitive(first) }
-  return { firstName: first, surname: capitalizedNonNames.has(last.toLowerCase()) ? undefined : last }
+  if (isGerman) return { firstName: removeGenitive(firstName) }
+  const hasSurname = !isOnlySecondWordName && !capitalizedNonNames.has(last.toLowerCase())
+  return { firstName, surname: hasSurname ? last : undefined }
 }
 
 /** Returns "Anna" for "Annas", as in "Annas Geburtstag". */
@@ -89,16 +106,21 @@ function removeGenitive(germanName: string): string {
   return !isFirstName(germanName) && isFirstName(withoutEnding) ? withoutEnding : germanName
 }
 
+const LAST_WORD = /(\p{L}+)\W*$/u
+const NEXT_WORD = /^(?:['’]s)? (\p{L}+)/u
+
 /**
  * Returns whether an unknown name belongs to a person. This is the case if the person does something ("Zoltan said") or
  * is spoken to ("told Zoltan"). The first word of a sentence is never taken for a name.
  */
 function behavesLikePerson(sentence: string, match: RegExpMatchArray, name: string): boolean {
   const start = sentence.indexOf(name, match.index)
-  if (start === 0) return false
-  const [, wordBefore = ''] = sentence.slice(0, start).match(/(\p{L}+)\W*$/u) ?? []
-  const [, wordAfter = ''] = sentence.slice(start + name.length).match(/^(?:['’]s)? (\p{L}+)/u) ?? []
-  if (wordsBeforeNames.has(wordBefore.toLowerCase())) return true
+  const isFirstWord = start === 0
+  if (isFirstWord) return false
+  const [, wordBefore = ''] = sentence.slice(0, start).match(LAST_WORD) ?? []
+  const [, wordAfter = ''] = sentence.slice(start + name.length).match(NEXT_WORD) ?? []
+  const isSpokenTo = wordsBeforeNames.has(wordBefore.toLowerCase())
   const isPlace = /^(in|at|near|from|to|the)$/i.test(wordBefore)
-  return verbsAfterNames.has(wordAfter) && !isPlace
+  const doesSomething = verbsAfterNames.has(wordAfter) && !isPlace
+  return isSpokenTo || doesSomething
 }

@@ -26,17 +26,21 @@ export function splitIntoSentences(text: string): string[] {
   const sentences: string[] = []
   let sentence = ''
   for (const segment of splitSentences(text)) {
-    // Keep a quotation and its speaker together: "Am I late?" he asked.
-    const followsQuotation = !sentence && /^\p{Ll}/u.test(segment) && /["”»]$/.test(sentences.at(-1) ?? '')
-    if (followsQuotation) sentence = `${sentences.pop()} `
+    const isNewSentence = sentence === ''
+    if (isNewSentence && continuesQuotation(segment, sentences.at(-1))) sentence = `${sentences.pop()} `
     sentence += segment
-    if (isUnfinished(sentence) && !/\n\s*$/.test(sentence)) continue
+    const endsLine = /\n\s*$/.test(sentence)
+    if (isUnfinished(sentence) && !endsLine) continue
     if (sentence.trim()) sentences.push(sentence.trim())
     sentence = ''
   }
   if (sentence.trim()) sentences.push(sentence.trim())
   return sentences
 }
+
+/** Returns whether a text tells who has said the quotation before it: "Am I late?" he asked. */
+const continuesQuotation = (text: string, previousSentence = '') =>
+  /^\p{Ll}/u.test(text) && /["”»]$/.test(previousSentence)
 
 /** Maximum length of a quotation. In a longer one, the closing quotation mark is probably missing. */
 const MAX_QUOTATION_LENGTH = 300

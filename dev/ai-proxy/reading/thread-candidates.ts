@@ -28,28 +28,47 @@ const WORK_PATTERNS = [
   /\b(?:[Jj]ob|[Ww]ork|[Ww]orking|[Ii]nternship|[Ii]nterview|[Dd]ay|[Ww]eek|[Ss]hift) at (\p{Lu}[\p{L}&]+)(?!['’])/gu,
 ]
 
+/** What a new thread could be about. */
+type Subject = Pick<ThreadCandidate, 'name' | 'type' | 'isLasting'> & { searchWords: string[] }
+
 export function findThreadCandidates(texts: string[]): ThreadCandidate[] {
   const text = texts.join('\n\n')
   const candidates = new Map<string, ThreadCandidate>()
-  const addCandidate = (name: string, type: ThreadType, isLasting: boolean, searchWords = [name]) => {
-    const key = name.toLowerCase()
-    if (candidates.has(key)) return
-    const isMentionedIn = createMentionTest({ name, type })
-    candidates.set(key, { name, type, isLasting, isMentionedIn, searchQuery: searchWords.join(' ').slice(0, 200) })
-  }
-
-  for (const { name, relation } of findPeople(text)) addCandidate(name, 'RELATIONSHIP', relation !== undefined)
-  for (const [, name = ''] of WORK_PATTERNS.flatMap((pattern) => [...text.matchAll(pattern)])) {
-    if (!isFirstName(name)) addCandidate(name, 'WORK', false)
-  }
-  const language = detectLanguage(text)
-  for (const [topic, { isLasting, writtenAs }] of findTopicMentions(text)) {
-    const isFamilyMember = topic.type === 'RELATIONSHIP' && language !== 'zh'
-    // Name family members as the writer does: "Mom" instead of "Mum".
-    if (isFamilyMember) addCandidate(writtenAs, topic.type, false, topic.words)
-    else addCandidate(topicName(topic, language), topic.type, isLasting, topic.words)
+  for (const subject of [...findPersonSubjects(text), ...findWorkSubjects(text), ...findTopicSubjects(text)]) {
+    const key = subject.name.toLowerCase()
+    if (!candidates.has(key)) candidates.set(key, toCandidate(subject))
   }
   return [...candidates.values()]
+}
+
+const toCandidate = ({ name, type, isLasting, searchWords }: Subject): ThreadCandidate => ({
+  name,
+  type,
+  isLasting,
+  isMentionedIn: createMentionTest({ name, type }),
+  searchQuery: searchWords.join(' ').slice(0, 200),
+})
+
+const findPersonSubjects = (text: string): Subject[] =>
+  findPeople(text).map(({ name, relation }) => {
+    return { name, type: 'RELATIONSHIP', isLasting: relation !== undefined, searchWords: [name] }
+  })
+
+function findWorkSubjects(text: string): Subject[] {
+  const names = WORK_PATTERNS.flatMap((pattern) => Array.from(text.matchAll(pattern), ([, name = '']) => name))
+  const workNames = names.filter((name) => !isFirstName(name))
+  return workNames.map((name) => ({ name, type: 'WORK', isLasting: false, searchWords: [name] }))
+}
+
+function findTopicSubjects(text: string): Subject[] {
+  const language = detectLanguage(text)
+  return Array.from(findTopicMentions(text), ([topic, { isLasting, writtenAs }]) => {
+    const { type, words: searchWords } = topic
+    const isFamilyMember = type === 'RELATIONSHIP' && language !== 'zh'
+    // Name family members as the writer does: "Mom" instead of "Mum".
+    if (isFamilyMember) return { name: writtenAs, type, isLasting: false, searchWords }
+    return { name: topicName(topic, language), type, isLasting, searchWords }
+  })
 }
 
 const topicName = ({ names }: Topic, language: Language) => names[language] ?? names.en ?? Object.values(names)[0] ?? ''

@@ -11,11 +11,13 @@ const IGNORED_WORDS = new Set(
   'mr mrs ms dr prof herr frau mme madame monsieur the my our a an and of for project der die das la le'.split(' '),
 )
 
+type MentionTest = (text: AnalyzedText) => boolean
+
 /**
  * Returns a function that tells whether a text mentions this thread. The text may contain the thread's name, or another
  * word for the same topic: "ran" mentions the thread "Running".
  */
-export function createMentionTest({ name, type }: Thread): (text: AnalyzedText) => boolean {
+export function createMentionTest({ name, type }: Thread): MentionTest {
   const title = name?.trim() ?? ''
   const words = normalizedWords(title).filter((word) => !IGNORED_WORDS.has(word))
   if (words.length === 0) return () => false
@@ -24,19 +26,23 @@ export function createMentionTest({ name, type }: Thread): (text: AnalyzedText) 
   const isPerson = type ? type === 'RELATIONSHIP' : nameParts.some(isFirstName)
   const mayBeWorkplace = !type || type === 'WORK'
   const topics = [...analyzeText(title).topics]
-  // Don't search for a name that is also an ordinary word ("Will") or part of other phrases ("running late").
-  const isUnambiguous = topics.length === 0 && (!isPerson || words.length > 1)
-  const phrase = ` ${words.join(' ')} `
-  const containsName = ({ original, spacedWords }: AnalyzedText) =>
-    isChinese(title) ? original.includes(title) : isUnambiguous && spacedWords.includes(phrase)
+  const hasTopic = topics.length > 0
 
-  return (text) => {
-    if (containsName(text) || topics.some((topic) => text.topics.has(topic))) return true
-    if (isPerson) return nameParts.some((part) => mentionsPersonName(text, part))
-    if (topics.length > 0) return false
-    const hasAllWords = words.every((word) => text.stems.has(stemOf(word)))
-    return hasAllWords || (mayBeWorkplace && mentionsPlaceByLastWord(text, words))
+  // The text mentions the thread if one of these tests succeeds.
+  const tests: MentionTest[] = [(text) => topics.some((topic) => text.topics.has(topic))]
+  if (isChinese(title)) tests.push(({ original }) => original.includes(title))
+  if (isPerson) {
+    tests.push((text) => nameParts.some((part) => mentionsPersonName(text, part)))
+    // Don't search for a name that is also an ordinary word ("Will") or part of other phrases ("running late").
+    const isUnambiguous = words.length > 1 && !hasTopic
+    const fullName = ` ${words.join(' ')} `
+    if (isUnambiguous && !isChinese(title)) tests.push(({ spacedWords }) => spacedWords.includes(fullName))
   }
+  if (!isPerson && !hasTopic) {
+    tests.push(({ stems }) => words.every((word) => stems.has(stemOf(word))))
+    if (mayBeWorkplace) tests.push((text) => mentionsPlaceByLastWord(text, words))
+  }
+  return (text) => tests.some((mentionsThread) => mentionsThread(text))
 }
 
 const isChinese = (text: string) => /\p{Script=Han}/u.test(text)
@@ -53,9 +59,10 @@ function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: strin
     return spacedWords.includes(` ${word} `) || spacedWords.includes(` ${word}s `)
   }
   const start = original.indexOf(name)
-  const characterBefore = original[start - 1] ?? ''
-  const characterAfter = original[start + name.length] ?? ''
-  return start >= 0 && !/\p{L}/u.test(characterBefore + characterAfter)
+  if (start < 0) return false
+  const charactersAround = original.charAt(start - 1) + original.charAt(start + name.length)
+  const isWholeWord = !/\p{L}/u.test(charactersAround)
+  return isWholeWord
 }
 
 /** Returns whether a text mentions a place by its last word: "the library" for "Linden library". */

@@ -14,8 +14,9 @@ const runningTopic = topicLexicon.labelsIn('running').values().next().value
  */
 export function* findTopics(words: string[]): Generator<{ topic: Topic; found: string }> {
   for (const { label, found } of topicLexicon.find(words)) {
-    const isRun = label === distanceTopic && !words.some((word) => OTHER_TRANSPORT.has(word))
-    const topic = isRun ? runningTopic : label
-    if (topic && topic !== distanceTopic) yield { topic, found }
+    const topic = label === distanceTopic ? findTopicOfDistance(words) : label
+    if (topic) yield { topic, found }
   }
 }
+
+const findTopicOfDistance = (words: string[]) => (words.some((word) => OTHER_TRANSPORT.has(word)) ? null : runningTopic)

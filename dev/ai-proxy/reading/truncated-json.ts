@@ -20,20 +20,32 @@ export function parseTruncatedJson<Value extends object>(text: string): Partial<
  * may still be invalid, and one version without it.
  */
 function closeTruncatedJson(text: string): { withLastValue: string; withoutLastValue: string } {
-  let missingBrackets = ''
-  let withoutLastValue = ''
+  const { isInString, missingBrackets, withoutLastValue } = findOpenParts(text)
+  const withoutHalfEscape = text.replace(/\\(?:u[\da-f]{0,3})?$/i, '')
+  const missingQuote = isInString ? '"' : ''
+  return { withLastValue: withoutHalfEscape + missingQuote + missingBrackets, withoutLastValue }
+}
+
+/** Finds out what is still open at the end of truncated JSON. */
+function findOpenParts(text: string) {
   let isInString = false
+  let missingBrackets = '' // closes all brackets that are open
+  let withoutLastValue = '' // valid JSON with the text before the last value
   for (let index = 0; index < text.length; index++) {
     const character = text[index]
-    if (character === '\\') index++
-    else if (character === '"') isInString = !isInString
-    else if (isInString) continue
-    else if (character === '{' || character === '[') {
+    if (character === '\\') {
+      index++ // skip the escaped character
+      continue
+    }
+    if (character === '"') isInString = !isInString
+    if (isInString) continue
+
+    if (character === '{' || character === '[') {
       missingBrackets = (character === '{' ? '}' : ']') + missingBrackets
       withoutLastValue = text.slice(0, index + 1) + missingBrackets
-    } else if (character === '}' || character === ']') missingBrackets = missingBrackets.slice(1)
-    else if (character === ',') withoutLastValue = text.slice(0, index) + missingBrackets
+    }
+    if (character === '}' || character === ']') missingBrackets = missingBrackets.slice(1)
+    if (character === ',') withoutLastValue = text.slice(0, index) + missingBrackets
   }
-  const withoutHalfEscape = text.replace(/\\(?:u[\da-f]{0,3})?$/i, '')
-  return { withLastValue: withoutHalfEscape + (isInString ? '"' : '') + missingBrackets, withoutLastValue }
+  return { isInString, missingBrackets, withoutLastValue }
 }

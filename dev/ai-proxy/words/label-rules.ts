@@ -42,11 +42,15 @@ interface EventWords {
 function createEventPattern({ events, prepositions, articles, companions }: EventWords): RegExp {
   const eventInAnyCase = events.replace(FIRST_LETTERS, (letter) => `[${letter}${letter.toUpperCase()}]`)
   const event = `(?:${eventInAnyCase})(?: (?:${events}))?`
+  const wordStart = '(?<![\\p{L}-])'
+  const wordEnd = '(?![\\p{L}-])'
   const detail = ` (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})`
-  return new RegExp(
-    `^(?<textBefore>.*?)(?<![\\p{L}-])(?<event>${event})(?![\\p{L}-])(?<peopleAndPlace>(?:${detail}){0,2})`,
-    'u',
-  )
+  const pattern = [
+    '^(?<textBefore>.*?)',
+    `${wordStart}(?<event>${event})${wordEnd}`,
+    `(?<peopleAndPlace>(?:${detail}){0,2})`,
+  ].join('')
+  return new RegExp(pattern, 'u')
 }
 
 /** Matches the first letter of each alternative in a pattern. */
@@ -67,8 +71,10 @@ function createEnglishCompanionPattern(): string {
     ...diaryVerbs.split(/\s+/),
     '\\p{L}+ed|again|together|afterwards|later|tomorrow|did|will|would',
   ].join('|')
-  const nextWord = ` (?!(?:${endWords})(?!\\p{L}))${WORD}`
-  return `${WORD}(?:${nextWord}){0,3}(?: and \\p{Lu}${WORD})?`
+  const notAnEndWord = `(?!(?:${endWords})(?!\\p{L}))`
+  const upToThreeMoreWords = `(?: ${notAnEndWord}${WORD}){0,3}`
+  const secondName = `(?: and \\p{Lu}${WORD})?`
+  return WORD + upToThreeMoreWords + secondName
 }
 
 const english: LabelRules = {

@@ -368,18 +368,22 @@ const LINE = /^(?<language>en|de|fr|zh) (?<name>[^:]+): (?<words>.+)$/
  * Parses the list of topics. Each paragraph begins with a type, and each line has the words of one language. A second
  * line in the same language begins a new topic, so that a small topic needs no paragraph of its own.
  */
-function* parseTopics(): Generator<readonly [Topic, string]> {
+function parseTopics(): [Topic, string][] {
+  const wordsByTopic: [Topic, string][] = []
   for (const paragraph of TOPICS.trim().split('\n\n')) {
     const [type, ...lines] = paragraph.split('\n')
-    let topic: Topic | undefined
+    const createTopic = (): Topic => ({ type: type as Topic['type'], names: {}, words: [] })
+    let topic = createTopic()
     for (const line of lines) {
-      const { language, name, words = '' } = line.match(LINE)?.groups ?? {}
-      if (!topic || (language as Language) in topic.names) topic = { type: type as Topic['type'], names: {}, words: [] }
+      const { language = '', name, words = '' } = line.match(LINE)?.groups ?? {}
+      const isNextTopic = language in topic.names
+      if (isNextTopic) topic = createTopic()
       topic.names[language as Language] = name
       topic.words.push(...words.split(' ').filter(isSingleWord))
-      yield [topic, words] as const
+      wordsByTopic.push([topic, words])
     }
   }
+  return wordsByTopic
 }
 
 const isSingleWord = (entry: string) => !/[_*-]/.test(entry)
