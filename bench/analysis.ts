@@ -33,15 +33,11 @@ function measureDuringAnalysis(): Measurement[] {
   const catalog = getAnalysisThreadContext()
   shortenCatalog(catalog) // not counted: the first call is slower
   const lastDays = readColumn('select entry_date from entries order by entry_date desc limit 42')
-  const [longestThreadId = ''] = readColumn(
-    'select thread_id from relations group by thread_id order by count(*) desc limit 1',
-  )
-  const extractedDays = createPendingCheckpoints()
-  // A thread without a summary needs a new profile.
-  getDatabase().prepare('update threads set summary = null where id = ?').run(longestThreadId)
+  const checkpoints = createPendingCheckpoints()
+  const longestThreadId = removeSummaryOfLongestThread()
 
   const budget = 50
-  const chooseBatch = () => void selectDiscoveryBatch(extractedDays, catalog, false)
+  const chooseBatch = () => void selectDiscoveryBatch(checkpoints, catalog, false)
   const readThread = () => void readThreadProfileSource(longestThreadId)
   const readStatus = () => void getEntrySchedulingInfos(lastDays)
   return [
@@ -55,6 +51,13 @@ function measureDuringAnalysis(): Measurement[] {
 }
 
 const readColumn = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
+
+/** Makes the thread with the most moments need a new profile. Returns its id. */
+function removeSummaryOfLongestThread(): string {
+  const [id = ''] = readColumn('select thread_id from relations group by thread_id order by count(*) desc limit 1')
+  getDatabase().prepare('update threads set summary = null where id = ?').run(id)
+  return id
+}
 
 /** Returns ten days in the state after their moments have been extracted. */
 function createPendingCheckpoints(): AnalysisCheckpoint[] {

@@ -56,29 +56,35 @@ async function measureOpening(page: Page, chatId: string): Promise<number> {
 async function measureReply(page: Page): Promise<Measurement[]> {
   await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content: createReply(), pieceMs: 40, times: 1 })
   await sendMessage(page, 'And the lake?')
-  const [whileWriting, whenShown] = await page.evaluate<[number, number]>(`(async () => {
-    const nextFrame = () => new Promise(requestAnimationFrame)
-    const measureSlowestFrame = async (shouldContinue) => {
-      const times = [await nextFrame()]
-      while (shouldContinue(times.length)) times.push(await nextFrame())
-      const durations = times.slice(1).map((time, index) => time - times[index])
-      return Math.floor(Math.max(...durations))
-    }
-    const isReplyShown = () => document.querySelector('[data-message-id]:last-of-type a, [aria-label="Send message"]')
-    const isFinished = () => document.querySelector('[aria-label="Send message"]')
-
-    await new Promise((resolve) => setTimeout(resolve, 1000))
-    const whileWriting = await measureSlowestFrame((frames) => frames < 60)
-    let beforeEnd = 0
-    while (!isFinished()) beforeEnd = await measureSlowestFrame((frames) => frames < 20 && !isReplyShown())
-    const afterEnd = await measureSlowestFrame((frames) => frames < 30)
-    return [whileWriting, Math.max(beforeEnd, afterEnd)]
-  })()`)
+  const [whileWriting, whenShown] = await page.evaluate<[number, number]>(MEASURE_FRAMES_OF_REPLY)
   return [
     { what: 'slowest frame while a reply is written', ms: whileWriting, budget: 33 },
     { what: 'slowest frame when its 1,500 words appear', ms: whenShown, budget: 50 },
   ]
 }
+
+/** Runs in the page. Returns the slowest frame while the reply is written, and the slowest one when it is shown. */
+const MEASURE_FRAMES_OF_REPLY = `(async () => {
+  const nextFrame = () => new Promise(requestAnimationFrame)
+  const measureSlowestFrame = async (shouldContinue) => {
+    const times = [await nextFrame()]
+    while (shouldContinue(times.length)) times.push(await nextFrame())
+    const durations = times.slice(1).map((time, index) => time - times[index])
+    return Math.floor(Math.max(...durations))
+  }
+  const isReplyShown = () => document.querySelector('[data-message-id]:last-of-type a, [aria-label="Send message"]')
+  const isFinished = () => document.querySelector('[aria-label="Send message"]')
+
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  const whileWriting = await measureSlowestFrame((frames) => frames < 60)
+  // Measure a few frames at a time until the reply is finished, and keep only the result of the last ones.
+  let slowestJustBeforeEnd = 0
+  while (!isFinished()) {
+    slowestJustBeforeEnd = await measureSlowestFrame((frames) => frames < 20 && !isReplyShown())
+  }
+  const slowestAfterEnd = await measureSlowestFrame((frames) => frames < 30)
+  return [whileWriting, Math.max(slowestJustBeforeEnd, slowestAfterEnd)]
+})()`
 
 /** Returns a reply with 30 paragraphs. Each has 50 words and links to two sources. */
 function createReply(): string {

@@ -16,8 +16,9 @@ import type { Measurement } from './measurement.ts'
 
 /** Exports in a new process. Otherwise, the memory that this process has used for other things would count, too. */
 export async function measureExport(): Promise<Measurement[]> {
-  ensureTenYearJournalFile() // creates the journal if it is missing, which also needs memory
-  const [measurements] = await once(fork(import.meta.filename), 'message')
+  ensureTenYearJournalFile() // creating the journal would also need memory in the new process
+  const exportProcess = fork(import.meta.filename)
+  const [measurements] = await once(exportProcess, 'message')
   return measurements
 }
 
@@ -58,7 +59,7 @@ async function exportJournal(path: string): Promise<void> {
  * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
  */
 async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<number> {
-  const entry_date = getStaleDraftEntries('9999', '9999')[0]?.entry_date ?? ''
+  const entry_date = findAnyDraft()?.entry_date ?? ''
   const content = getEntryByDate(entry_date)?.content
   let slowestMs = 0
   while (shouldContinue()) {
@@ -70,4 +71,8 @@ async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<n
   return slowestMs
 }
 
+/** Returns one of the drafts before the year 9999. */
+const findAnyDraft = () => getStaleDraftEntries('9999', '9999')[0]
+
+// In the new process, this file is the main program.
 if (process.argv[1] === import.meta.filename) process.send?.(await measureExportWhileWriting())

@@ -53,22 +53,33 @@ export async function measureAsync(
 }
 
 async function measureAsyncOnce(work: () => Promise<unknown>): Promise<{ ms: number; blockedMs: number }> {
-  let blockedMs = 0
+  const stopMeasuring = await startMeasuringLongestBlock()
+  const startedAt = performance.now()
+  await work()
+  const ms = performance.now() - startedAt
+  return { ms, blockedMs: await stopMeasuring() }
+}
+
+/**
+ * Measures for how long this process is blocked at most. Returns a function that stops this, and returns the time in
+ * milliseconds.
+ */
+async function startMeasuringLongestBlock(): Promise<() => Promise<number>> {
+  let longestMs = 0
   let lastCheck = performance.now()
   // This timer should fire every millisecond. If it is late, something has blocked the process.
   const timer = setInterval(() => {
     const now = performance.now()
-    blockedMs = Math.max(blockedMs, now - lastCheck)
+    longestMs = Math.max(longestMs, now - lastCheck)
     lastCheck = now
   }, 1)
   await wait(5)
-  blockedMs = 0
-  const startedAt = performance.now()
-  await work()
-  const ms = performance.now() - startedAt
-  await wait(2)
-  clearInterval(timer)
-  return { ms, blockedMs }
+  longestMs = 0 // ignore what has blocked the process until now
+  return async () => {
+    await wait(2) // until the timer has fired after the last block
+    clearInterval(timer)
+    return longestMs
+  }
 }
 
 /** Repeats an asynchronous measurement, and returns the median of its results. */

@@ -94,11 +94,11 @@ async function measureWithLongestTurn(
   const times: number[] = []
   const longestTurns: number[] = []
   for (let run = 0; run < runs; run++) {
-    const stopWatching = startMeasuringLongestTurn()
+    const stopMeasuring = startMeasuringLongestTurn()
     const startedAt = performance.now()
     await work()
     times.push(performance.now() - startedAt)
-    longestTurns.push(await stopWatching())
+    longestTurns.push(await stopMeasuring())
   }
   return { ms: median(times), longestTurnMs: median(longestTurns) }
 }

@@ -24,9 +24,9 @@ function isConnectionOfThisUser(socket: Socket): boolean {
 const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Returns whether a port is free or was opened by this user. With `connectedTo`, checks who has opened the connection
- * from `port` to that port. This prevents other users of this computer from using the local services, and from taking
- * their ports to receive the journal.
+ * Returns whether a port is free, or was opened by this user or root. With `connectedTo`, checks who has opened the
+ * connection from `port` to that port. This prevents other users of this computer from using the local services, and
+ * from taking their ports to receive the journal.
  *
  * macOS and Windows don't tell who has opened a port, so the result is always true there.
  */
@@ -44,10 +44,12 @@ export function isTrustedPort(port = 0, connectedTo = 0): boolean {
  */
 function findConnectionOwnerIds(port: number, otherPort: number): number[] {
   const connections = CONNECTION_LISTS.filter(existsSync).map((file) => readFileSync(file, 'latin1'))
-  // A line contains "<address>:<port> <other address>:<other port> ", then four columns, and then the user's id.
-  const toHexPort = (number: number) => `:${number.toString(16).toUpperCase().padStart(4, '0')} `
-  const line = new RegExp(`${toHexPort(port)}\\w+${toHexPort(otherPort)}(?:\\S+ +){4}(\\d+)`, 'g')
-  return [...connections.join('').matchAll(line)].map(([, userId]) => Number(userId))
+  // The columns of a line: "<number>: <address>:<port> <other address>:<other port> <four others> <user id> …"
+  const toHex = (number: number) => number.toString(16).toUpperCase().padStart(4, '0')
+  const portColumns = `:${toHex(port)} \\w+:${toHex(otherPort)} `
+  const fourOtherColumns = '(?:\\S+ +){4}'
+  const line = new RegExp(`${portColumns}${fourOtherColumns}(?<userId>\\d+)`, 'g')
+  return Array.from(connections.join('').matchAll(line), ({ groups }) => Number(groups?.userId))
 }
 
 /**

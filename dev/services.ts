@@ -27,6 +27,9 @@ import { isTrustedPort, type LocalServer, THIS_USER, USER_HEADER } from './liste
  */
 const DATA_DIR = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
+const BACKEND_PORT = 54321
+const AI_SERVICE_PORT = 8787
+
 const isFirstStart = !existsSync(DATA_DIR)
 
 // Printing fails if the terminal was closed while Orvale is running. Ignore that.
@@ -38,14 +41,14 @@ let isShuttingDown = false
 let services = await openServices()
 
 async function openServices(): Promise<LocalServer[]> {
-  const backend = await startOrFindService(54321, openBackend)
-  const isOwnBackend = 'readToken' in backend
+  const backend = await startOrFindService(BACKEND_PORT, openBackend)
+  const runsInThisProcess = 'readToken' in backend
   // Only the process that runs the backend can check access tokens, so it must also run the AI service.
-  const startAiProxy = isOwnBackend ? () => startAiServiceAndPrintModels(backend.readToken) : undefined
-  const aiProxy = await startOrFindService(8787, startAiProxy)
-  console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
-  if (!isOwnBackend) void startServicesAfterOthersEnd(backend.url)
-  return [backend, aiProxy]
+  const startAiService = runsInThisProcess ? () => startAiServiceAndPrintModels(backend.readToken) : undefined
+  const aiService = await startOrFindService(AI_SERVICE_PORT, startAiService)
+  console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiService.url}.`)
+  if (!runsInThisProcess) void startServicesAfterOthersEnd(backend.url)
+  return [backend, aiService]
 }
 
 /**
@@ -55,7 +58,7 @@ function startApplicationEarly() {
   // At the first start, creating the database can take longer than the application waits for a response.
   if (isFirstStart) return
   // If another user's program has taken the port of the AI service, the application would send the journal to it.
-  if (!isTrustedPort(8787)) return
+  if (!isTrustedPort(AI_SERVICE_PORT)) return
   reportReady()
 }
 
@@ -80,13 +83,10 @@ async function openBackend(): Promise<LocalServer & Pick<Backend, 'readToken'>> 
     })
   } catch (error) {
     if (isPortUnavailable(error)) throw error
-    if (error instanceof OpenOnOtherComputerError) {
-      console.error(error.message)
-      process.exit(1)
-    }
+    if (error instanceof OpenOnOtherComputerError) exitWithError(error.message)
     console.error(`The local backend can't open its data in ${DATA_DIR} (${error}). Is the disk full?
 Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
-    const httpServer = await startHttpServer(54321, DEFAULT_SWITCHES, console.log)
+    const httpServer = await startHttpServer(BACKEND_PORT, DEFAULT_SWITCHES, console.log)
     httpServer.startAnswering(() => Promise.reject(new HttpError(503, { message: 'The local backend has no data' })))
     return { ...httpServer, readToken: () => 'invalid' }
   }
@@ -110,8 +110,8 @@ async function fetchOwnerOfLocalServices(url: string): Promise<string | null> {
   const response = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).catch(() => null)
   const user = response?.headers.get(USER_HEADER) ?? null
   // Another user's program may send this user's name, so also check who has opened the port.
-  const isFalseName = user === THIS_USER && !isTrustedPort(Number(new URL(url).port))
-  return isFalseName ? null : user
+  const isImpostor = user === THIS_USER && !isTrustedPort(Number(new URL(url).port))
+  return isImpostor ? null : user
 }
 
 /**
@@ -122,9 +122,8 @@ function readModelServerOrExit(): ModelServer | null {
   try {
     return readModelServerSettings(process.env)
   } catch (error) {
-    if (!(error instanceof ModelServerSettingError)) throw error
-    console.error(error.message)
-    process.exit(1)
+    if (error instanceof ModelServerSettingError) exitWithError(error.message)
+    throw error
   }
 }
 
@@ -152,20 +151,32 @@ async function startOrFindService<Service extends LocalServer>(
   const url = `http://127.0.0.1:${port}`
   const deadline = Date.now() + 5000
   while (Date.now() < deadline) {
-    try {
-      if (start) return await start()
-    } catch (error) {
-      if (!isPortUnavailable(error)) throw error
-    }
-    const user = await fetchOwnerOfLocalServices(url)
-    if (user === THIS_USER) return { url, close: async () => {} }
-    if (user) {
-      console.error(`Orvale is open already for ${decodeURIComponent(user)}. Quit it there first, then run this again.`)
-      process.exit(1)
+    const service = start && (await startIfPortIsFree(start))
+    if (service) return service
+    const owner = await fetchOwnerOfLocalServices(url)
+    if (owner === THIS_USER) return { url, close: async () => {} }
+    if (owner) {
+      exitWithError(
+        `Orvale is open already for ${decodeURIComponent(owner)}. Quit it there first, then run this again.`,
+      )
     }
     await wait(100)
   }
-  console.error(`Another program uses port ${port}, which the local services need.`)
+  exitWithError(`Another program uses port ${port}, which the local services need.`)
+}
+
+/** Starts a service. Returns null if it can't open its port. */
+async function startIfPortIsFree<Service>(start: () => Promise<Service>): Promise<Service | null> {
+  try {
+    return await start()
+  } catch (error) {
+    if (isPortUnavailable(error)) return null
+    throw error
+  }
+}
+
+function exitWithError(message: string): never {
+  console.error(message)
   process.exit(1)
 }
 

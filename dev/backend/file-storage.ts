@@ -22,8 +22,9 @@ interface Dependencies {
   transactionAsCaller: TransactionAsCaller
 }
 
-export const storageError = (statusCode: number, error: string, message: string) =>
-  new HttpError(400, { statusCode: String(statusCode), error, message })
+/** Returns an error as the hosted service sends it: always with status 400, and with the real status in the body. */
+export const storageError = (statusInBody: number, error: string, message: string) =>
+  new HttpError(400, { statusCode: String(statusInBody), error, message })
 
 interface NewFile {
   bucketId: string
@@ -45,19 +46,14 @@ export function createFileStorage({ directory, database, transactionAsCaller }: 
   const getFilePath = (id: string) => join(directory, id)
 
   async function handleRequest(request: BackendRequest): Promise<BackendResponse> {
-    const [kind, ...path] = request.path
-    if (kind === 'object' && path.length > 0) {
-      const isPublic = path[0] === 'public'
-      const [bucket = '', ...folders] = isPublic ? path.slice(1) : path
-      const name = folders.join('/')
-      // A HEAD request asks whether a file exists. It is handled like GET, because Node.js leaves out the body.
-      const isDownload = request.method === 'GET' || request.method === 'HEAD'
-      if (isDownload && name) return isPublic ? downloadPublic(bucket, name) : download(request, bucket, name)
-      if (request.method === 'POST' && name && !isPublic) return upload(request, bucket, name)
-      if (request.method === 'DELETE' && !name && !isPublic) return deleteObjects(request, bucket)
-    }
-    const route = `${request.method} ${request.path.join('/')}`
-    throw storageError(404, 'not_found', `The local backend does not know this form of request: ${route}`)
+    const { isPublic, bucket, name } = parseObjectPath(request)
+    // A HEAD request asks whether a file exists. It is handled like GET, because Node.js leaves out the body.
+    const method = request.method === 'HEAD' ? 'GET' : request.method
+    if (method === 'GET' && name && isPublic) return downloadPublic(bucket, name)
+    if (method === 'GET' && name) return download(request, bucket, name)
+    if (method === 'POST' && name && !isPublic) return upload(request, bucket, name)
+    if (method === 'DELETE' && !name && !isPublic) return deleteObjects(request, bucket)
+    throw unknownRequestError(request)
   }
 
   const FIND_OBJECT = 'select id, metadata from storage.objects where bucket_id = $1 and name = $2'
@@ -137,6 +133,18 @@ export function createFileStorage({ directory, database, transactionAsCaller }: 
 
   return { handleRequest, storeFile, deleteFiles }
 }
+
+/** Parses a path such as "object/BUCKET/FOLDER/FILE" or "object/public/BUCKET/FILE". Throws if it has another form. */
+function parseObjectPath(request: BackendRequest): { isPublic: boolean; bucket: string; name: string } {
+  const [kind, ...path] = request.path
+  if (kind !== 'object' || path.length === 0) throw unknownRequestError(request)
+  const isPublic = path[0] === 'public'
+  const [bucket = '', ...nameParts] = isPublic ? path.slice(1) : path
+  return { isPublic, bucket, name: nameParts.join('/') }
+}
+
+const unknownRequestError = ({ method, path }: BackendRequest) =>
+  storageError(404, 'not_found', `The local backend does not know this form of request: ${method} ${path.join('/')}`)
 
 interface ObjectRow {
   id: string

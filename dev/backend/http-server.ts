@@ -7,7 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { isFromThisUser, type LocalServer, listen, THIS_USER, USER_HEADER } from '../listen.ts'
-import { createClock } from './clock.ts'
+import { type Clock, createClock } from './clock.ts'
 import { type BackendRequest, type BackendResponse, HttpError } from './request.ts'
 import { isConnectionCut, type Switches } from './switches.ts'
 
@@ -22,6 +22,15 @@ export interface HttpServer extends LocalServer {
   rejectRequests(): void
 }
 
+/** What all requests to a running server share. */
+interface ServerState {
+  switches: Switches
+  clock: Clock
+  requestHandler: Promise<RequestHandler>
+  isClosing: boolean
+  printError: (error: unknown) => void
+}
+
 export async function startHttpServer(
   port: number,
   switches: Switches,
@@ -31,70 +40,73 @@ export async function startHttpServer(
   const requestHandler = new Promise<RequestHandler>((resolve) => {
     startAnswering = resolve
   })
-  let isClosing = false
+  const printError = (error: unknown) =>
+    print(`The local backend failed: ${error instanceof Error ? error.stack : String(error)}`)
   const clock = createClock(switches)
+  const state: ServerState = { switches, clock, requestHandler, isClosing: false, printError }
 
   const server = createServer((incoming, response) => {
-    respond(incoming, response).catch((error) => {
+    respond(incoming, response, state).catch((error) => {
       printError(error)
       response.destroy()
     })
   })
-
-  async function respond(incoming: IncomingMessage, response: ServerResponse) {
-    const url = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-    if (!isClosing) response.setHeader(USER_HEADER, THIS_USER)
-    response.setHeader('date', clock.now().toUTCString())
-
-    const isDevRequest = url.pathname.startsWith('/dev/')
-    const canBeDisturbed = !isDevRequest && url.pathname.startsWith(switches.path)
-    if (canBeDisturbed && switches.delayMs > 0) await wait(switches.delayMs)
-    if (canBeDisturbed && isConnectionCut(switches, incoming.headers)) return void response.destroy()
-
-    if (!isFromThisUser(incoming)) return void response.writeHead(403).end()
-    // Let only Orvale's page read responses. Otherwise any website could sign in to the user's account. No page may use
-    // the URLs under "/dev/", which return mails and simulate problems.
-    if (!isDevRequest) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
-    if (incoming.method === 'OPTIONS') return sendPreflightResponse(incoming, response)
-
-    try {
-      const request = await readRequest(incoming, url)
-      if (canBeDisturbed && switches.failWith) throw new HttpError(switches.failWith, { message: 'Switched to fail' })
-      const handleRequest = await requestHandler
-      if (isClosing) throw new HttpError(503, { message: 'The local backend is ending' })
-      sendResponse(response, await handleRequest(request))
-    } catch (error) {
-      const clientLeft = !incoming.complete && !(error instanceof HttpError)
-      if (clientLeft) return void response.destroy()
-      sendResponse(response, toErrorResponse(error, incoming))
-    }
-  }
-
-  /**
-   * Converts an error to a response. `HttpError` and errors of PostgreSQL are sent to the client. All others are bugs
-   * in this backend, and are printed.
-   */
-  function toErrorResponse(error: unknown, { headers }: IncomingMessage): BackendResponse {
-    if (error instanceof HttpError) return { status: error.status, json: error.body }
-    if (isPostgresError(error)) {
-      const { code, message, detail = null, hint = null } = error
-      const isSignedIn = headers.authorization?.includes('.') ?? false
-      return { status: postgresErrorStatus(code, isSignedIn), json: { code, message, details: detail, hint } }
-    }
-    printError(error)
-    return { status: 500, json: { message: 'The local backend failed' } }
-  }
-
-  const printError = (error: unknown) =>
-    print(`The local backend failed: ${error instanceof Error ? error.stack : String(error)}`)
-
   return {
     ...(await listen(server, port)),
     startAnswering,
     rejectRequests() {
-      isClosing = true
+      state.isClosing = true
     },
   }
+}
+
+async function respond(incoming: IncomingMessage, response: ServerResponse, state: ServerState) {
+  const { switches, clock } = state
+  const url = new URL(incoming.url ?? '/', 'http://127.0.0.1')
+  if (!state.isClosing) response.setHeader(USER_HEADER, THIS_USER)
+  response.setHeader('date', clock.now().toUTCString())
+
+  const isDevRequest = url.pathname.startsWith('/dev/')
+  const canBeDisturbed = !isDevRequest && url.pathname.startsWith(switches.path)
+  if (canBeDisturbed && switches.delayMs > 0) await wait(switches.delayMs)
+  if (canBeDisturbed && isConnectionCut(switches, incoming.headers)) return void response.destroy()
+
+  if (!isFromThisUser(incoming)) return void response.writeHead(403).end()
+  // Let only Orvale's page read responses. Otherwise any website could sign in to the user's account. No page may use
+  // the URLs under "/dev/", which return mails and simulate problems.
+  if (!isDevRequest) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
+  if (incoming.method === 'OPTIONS') return sendPreflightResponse(incoming, response)
+
+  try {
+    const request = await readRequest(incoming, url)
+    if (canBeDisturbed && switches.failWith) throw new HttpError(switches.failWith, { message: 'Switched to fail' })
+    const handleRequest = await state.requestHandler
+    if (state.isClosing) throw new HttpError(503, { message: 'The local backend is ending' })
+    sendResponse(response, await handleRequest(request))
+  } catch (error) {
+    const clientLeft = !incoming.complete && !(error instanceof HttpError)
+    if (clientLeft) return void response.destroy()
+    sendResponse(response, toErrorResponse(error, incoming, state.printError))
+  }
+}
+
+/**
+ * Converts an error to a response. `HttpError` and errors of PostgreSQL are sent to the client. All others are bugs in
+ * this backend, and are printed.
+ */
+function toErrorResponse(
+  error: unknown,
+  { headers }: IncomingMessage,
+  printError: ServerState['printError'],
+): BackendResponse {
+  if (error instanceof HttpError) return { status: error.status, json: error.body }
+  if (isPostgresError(error)) {
+    const { code, message, detail = null, hint = null } = error
+    const isSignedIn = headers.authorization?.includes('.') ?? false
+    return { status: postgresErrorStatus(code, isSignedIn), json: { code, message, details: detail, hint } }
+  }
+  printError(error)
+  return { status: 500, json: { message: 'The local backend failed' } }
 }
 
 function sendPreflightResponse(incoming: IncomingMessage, response: ServerResponse) {

@@ -30,8 +30,7 @@ function findParameters(schema: Schema, procedure: string, names: string[]): Par
 /** Returns the SQL that calls a procedure. The placeholder `$1` stands for a JSON object with all arguments. */
 function createProcedureCall(procedure: string, parameters: Parameter[]): string {
   const args = parameters.map(({ name }) => `${quoteName(name)} => given.${quoteName(name)}`)
-  const select = `select to_json(public.${quoteName(procedure)}(${args.join(', ')}))::text as answer`
-  if (parameters.length === 0) return select
-  const types = parameters.map(({ name, type }) => `${quoteName(name)} ${type}`)
-  return `${select} from json_to_record($1::json) as given (${types.join(', ')})`
+  const columns = parameters.map(({ name, type }) => `${quoteName(name)} ${type}`)
+  const from = columns.length > 0 ? ` from json_to_record($1::json) as given (${columns.join(', ')})` : ''
+  return `select to_json(public.${quoteName(procedure)}(${args.join(', ')}))::text as answer${from}`
 }

@@ -34,11 +34,7 @@ export interface Sessions {
 
 export function createSessionService(tokenSigner: AccessTokenSigner, clock: Clock, switches: Switches): Sessions {
   async function issueTokens(runSql: RunSql, user: UserRow, sessionId: string) {
-    const refreshToken = createRandomToken()
-    await runSql('insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)', [
-      hashToken(refreshToken),
-      sessionId,
-    ])
+    const refreshToken = await createRefreshToken(runSql, sessionId)
     const issuedAt = Math.floor(clock.nowInSeconds())
     const expiresAt = issuedAt + switches.tokenSeconds
     return {
@@ -92,6 +88,15 @@ export function createSessionService(tokenSigner: AccessTokenSigner, clock: Cloc
       return issueTokens(runSql, found, found.session_id)
     },
   }
+}
+
+async function createRefreshToken(runSql: RunSql, sessionId: string): Promise<string> {
+  const token = createRandomToken()
+  await runSql('insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)', [
+    hashToken(token),
+    sessionId,
+  ])
+  return token
 }
 
 export const toPublicUser = (user: UserRow) => ({

@@ -1,4 +1,4 @@
-import { requireRow } from './database.ts'
+import { type RunSql, requireRow } from './database.ts'
 import { type BackendRequest, type BackendResponse, parseJsonObjects, type TransactionAsCaller } from './request.ts'
 import type { Schema, Table } from './schema.ts'
 import { quoteName, TableQuery, tableApiError } from './table-query.ts'
@@ -24,25 +24,36 @@ export function createTableHandler(schema: Schema, transactionAsCaller: Transact
     const isInsert = request.method === 'POST'
 
     return transactionAsCaller(request, async (runSql) => {
-      if (!isRead && !preferences.returnsRows) {
-        await runSql(sql, query.values)
-        return { status: isInsert ? 201 : 204 }
+      const readRows = (statement: string) => runAndReadRows(runSql, statement, query.values, preferences)
+      if (isRead) return { jsonText: await readRows(sql) }
+      if (preferences.returnsRows) {
+        const rows = await readRows(`${sql} returning ${query.selectedColumns()}`)
+        return { status: isInsert ? 201 : 200, jsonText: rows }
       }
-      const status = isInsert ? 201 : 200
-      const returning = isRead ? '' : ` returning ${query.selectedColumns()}`
-      const results = await runSql<{ rows: string; count: number }>(
-        `with answered as (${sql}${returning})
-         select coalesce(json_agg(answered), '[]')::text as rows, count(*)::int as count from answered`,
-        query.values,
-      )
-      const { rows, count } = requireRow(results)
-      if (!preferences.returnsOneObject) return { status, jsonText: rows }
-      if (count === 1) return { status, jsonText: rows.slice(1, -1) }
-      // Throw the error inside the transaction, so that the change is undone.
-      const message = 'Cannot coerce the result to a single JSON object'
-      throw tableApiError(406, 'PGRST116', message, `The result contains ${count} rows`)
+      await runSql(sql, query.values)
+      return { status: isInsert ? 201 : 204 }
     })
   }
+}
+
+/** Runs a statement, and returns its rows as JSON text. Call this inside a transaction, which an error then undoes. */
+async function runAndReadRows(
+  runSql: RunSql,
+  sql: string,
+  values: unknown[],
+  { returnsOneObject }: RequestPreferences,
+): Promise<string> {
+  const results = await runSql<{ rows: string; count: number }>(
+    `with answered as (${sql})
+     select coalesce(json_agg(answered), '[]')::text as rows, count(*)::int as count from answered`,
+    values,
+  )
+  const { rows, count } = requireRow(results)
+  if (!returnsOneObject) return rows
+  const withoutBrackets = rows.slice(1, -1)
+  if (count === 1) return withoutBrackets
+  const message = 'Cannot coerce the result to a single JSON object'
+  throw tableApiError(406, 'PGRST116', message, `The result contains ${count} rows`)
 }
 
 type CreateStatement = (

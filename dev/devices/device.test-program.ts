@@ -59,24 +59,21 @@ files.rename = async (from, to) => {
 }
 syncBuiltinESMExports()
 
-/**
- * The sync cycle to which the running code belongs. `requestsLeft` is how many requests it can make before it is
- * killed.
- */
-const currentCycle = new AsyncLocalStorage<{ requestsLeft: number; kill: () => void }>()
+/** The sync cycle to which the running code belongs. */
+const currentCycle = new AsyncLocalStorage<{ requestsUntilKill: number; kill: () => void }>()
 
 /** Makes a request of a sync cycle. If the cycle is killed before or during the request, the promise never settles. */
 async function sendUnlessKilled<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
   const cycle = currentCycle.getStore()
   if (!cycle) return sendRequest()
-  cycle.requestsLeft--
-  if (cycle.requestsLeft < 0) {
+  const isKilled = () => cycle.requestsUntilKill < 0
+  cycle.requestsUntilKill--
+  if (isKilled()) {
     cycle.kill()
     return neverSettle()
   }
   const response = await sendRequest()
-  const wasKilled = cycle.requestsLeft < 0
-  return wasKilled ? neverSettle() : response
+  return isKilled() ? neverSettle() : response // another request may have killed the cycle by now
 }
 
 const neverSettle = () => new Promise<never>(() => {})
@@ -186,7 +183,7 @@ const device = {
     })
     upgradedRows = 0
     return new Promise((resolve) => {
-      const cycle = { requestsLeft: maxRequests, kill: () => resolve(null) }
+      const cycle = { requestsUntilKill: maxRequests, kill: () => resolve(null) }
       currentCycle.run(cycle, () =>
         runSyncCycle(
           openSession(init, journal, () => init.accessToken),

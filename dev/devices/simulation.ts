@@ -17,6 +17,8 @@ import { findSentenceIds } from './sentence-ids.ts'
 const DAYS = ['2020-01-06', '2020-01-07']
 const CLOCK_OFFSETS_MS = [0, 0, 5_000, -5_000, 300_000, -300_000, 86_400_000, -86_400_000]
 const MAX_SYNC_ROUNDS = 25
+/** The backend keeps tombstones for this long. */
+const TOMBSTONE_RETENTION_DAYS = 90
 const TABLES_WITH_NAMES = ['threads', 'chats', 'moments', 'reflection_personas'] as const
 
 /** A device that takes part in the simulation. */
@@ -151,7 +153,9 @@ async function moveClocksForward(days: number, simulation: Simulation): Promise<
   simulation.daysPassed += days
   const { daysPassed } = simulation
   backend.switches.clockOffsetSeconds = daysPassed * 86_400
-  await backend.sql(`select orvale_collect_garbage(make_interval(days => ${90 - daysPassed}))`)
+  // SQL that is run directly uses the real time. So count the simulated days towards the age of the tombstones.
+  const remainingDays = TOMBSTONE_RETENTION_DAYS - daysPassed
+  await backend.sql(`select orvale_collect_garbage(make_interval(days => ${remainingDays}))`)
   await backend.sql(`update gc_metadata set updated_at = now() + make_interval(days => ${daysPassed})`)
   for (const { device, clockOffsetMs } of participants) await device.setClock(daysPassed * 86_400_000 + clockOffsetMs)
   log(`${days} days pass`)
@@ -349,19 +353,31 @@ function describeRow(row: string): string {
   return JSON.stringify({ id, entry_date, updated_at, is_finished, text: findSentenceIds(content).join() })
 }
 
-/** Throws if a sentence was lost, or if an entry counts as finished with a text that no user has finished. */
-async function checkSentences({ participants, seed, savedSentences, removedSentences, finishedTexts }: Simulation) {
-  const entries = (await participants[0]?.device.sql('select * from entries where deleted_at is null')) ?? []
-  const sentences = findSentenceIds(entries.map(({ content }) => content))
-  const lost = [...savedSentences].filter((text) => !removedSentences.has(text) && !sentences.includes(text))
-  if (lost.length > 0) throw new Error(`Seed ${seed}: lost ${lost}`)
-  for (const { content, is_finished } of entries) {
-    const text = findSentenceIds(JSON.parse(String(content ?? '[]'))).join()
-    if (is_finished && !finishedTexts.has(text)) throw new Error(`Seed ${seed}: nobody has finished this text: ${text}`)
-  }
+/** Checks the sentences of all entries, and returns how many were written, restored and duplicated. */
+async function checkSentences(simulation: Simulation) {
+  const { participants, savedSentences, removedSentences } = simulation
+  const rows = (await participants[0]?.device.sql('select * from entries where deleted_at is null')) ?? []
+  const entries = rows.map(({ content, is_finished }) => {
+    return { sentences: findSentenceIds(JSON.parse(String(content ?? '[]'))), isFinished: Boolean(is_finished) }
+  })
+  const sentences = entries.flatMap((entry) => entry.sentences)
+  assertNothingIsLost(sentences, simulation)
+  for (const entry of entries) if (entry.isFinished) assertWasFinished(entry.sentences, simulation)
   return {
     written: savedSentences.size,
-    restored: sentences.filter((text) => removedSentences.has(text)).length,
+    restored: sentences.filter((sentence) => removedSentences.has(sentence)).length,
     duplicated: sentences.length - new Set(sentences).size,
   }
+}
+
+function assertNothingIsLost(sentences: string[], { seed, savedSentences, removedSentences }: Simulation): void {
+  const expected = [...savedSentences].filter((sentence) => !removedSentences.has(sentence))
+  const lost = expected.filter((sentence) => !sentences.includes(sentence))
+  if (lost.length > 0) throw new Error(`Seed ${seed}: lost ${lost}`)
+}
+
+/** Throws if no user has finished an entry with exactly these sentences. */
+function assertWasFinished(sentences: string[], { seed, finishedTexts }: Simulation): void {
+  const text = sentences.join()
+  if (!finishedTexts.has(text)) throw new Error(`Seed ${seed}: nobody has finished this text: ${text}`)
 }

@@ -77,8 +77,8 @@ function passTextToAutosave({ autosave, view, text }: Page): boolean {
 }
 
 /** Returns the item at a relative position of a list, from 0 to 1. */
-const pickAtFraction = <Item>(items: Item[], position: number): Item | undefined =>
-  items[Math.floor(position * items.length)]
+const pickAtFraction = <Item>(items: Item[], fraction: number): Item | undefined =>
+  items[Math.floor(fraction * items.length)]
 
 /** Ignores the errors that occur if another device has just deleted the day. Throws all others. */
 function ignoreDeletedDay(error: Error) {
@@ -87,10 +87,11 @@ function ignoreDeletedDay(error: Error) {
 
 const createParagraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
 
-/** Inserts an empty paragraph at a relative position of the text, from 0 to 1. */
-function insertParagraph({ text }: Page, position: number): EntryBlock {
-  const paragraph = createParagraph(`block-${Math.floor(position * 1e9)}`)
-  text.splice(Math.floor(position * (text.length + 1)), 0, paragraph)
+/** Inserts an empty paragraph at a relative position of the text, from 0 to 1. The id depends on it, too. */
+function insertParagraph({ text }: Page, fraction: number): EntryBlock {
+  const paragraph = createParagraph(`block-${Math.floor(fraction * 1e9)}`)
+  const index = Math.floor(fraction * (text.length + 1))
+  text.splice(index, 0, paragraph)
   return paragraph
 }
 

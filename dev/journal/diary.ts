@@ -77,14 +77,16 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
   const momentsPerDay = [...splitRandomly(size.moments, analysedDays, random), ...Array<number>(DRAFT_DAYS).fill(2)]
   const pickThreads = createThreadPicker(threads, random)
   let momentCount = 0
-  const pickThreadsOfNextMoment = (day: number) => {
-    const threadCount = THREADS_PER_MOMENT[momentCount++ % THREADS_PER_MOMENT.length] as number
-    return pickThreads(day, threadCount)
-  }
   for (const [day, count] of momentsPerDay.entries()) {
+    const threadsOfMoments: Thread[][] = []
+    for (let moment = 0; moment < count; moment++) {
+      const threadCount = THREADS_PER_MOMENT[momentCount % THREADS_PER_MOMENT.length] as number
+      threadsOfMoments.push(pickThreads(day, threadCount))
+      momentCount++
+    }
     const date = new Date(firstDay + day * DAY_MS).toISOString().slice(0, 10)
-    const scenes = Array.from({ length: count }, () => pickThreadsOfNextMoment(day))
-    yield createDay(date, scenes, day >= analysedDays, random)
+    const isDraft = day >= analysedDays
+    yield createDay(date, threadsOfMoments, isDraft, random)
   }
 }
 
@@ -112,13 +114,16 @@ function createThreadPicker(threads: Thread[], random: SeededRandom) {
   const futureThreads = threads.slice(LASTING_THREADS)
   let currentThreads: Thread[] = []
 
-  const pickThread = (day: number): Thread => {
-    const next = futureThreads[0]
-    if (next && next.beginsOn <= day) {
-      futureThreads.shift()
-      currentThreads.push(next)
-      return next
-    }
+  /** Returns undefined if no other thread begins on or before this day. */
+  const startNextThread = (day: number): Thread | undefined => {
+    const [next] = futureThreads
+    if (!next || next.beginsOn > day) return undefined
+    futureThreads.shift()
+    currentThreads.push(next)
+    return next
+  }
+
+  const pickCurrentThread = (): Thread => {
     const picksLasting = currentThreads.length < 5 || random.nextBoolean(0.55)
     return random.pick(picksLasting ? lastingThreads : currentThreads)
   }
@@ -126,16 +131,15 @@ function createThreadPicker(threads: Thread[], random: SeededRandom) {
   return (day: number, count: number): Thread[] => {
     currentThreads = currentThreads.filter(({ endsOn }) => endsOn >= day)
     const picked = new Set<Thread>()
-    while (picked.size < count) picked.add(pickThread(day))
+    while (picked.size < count) picked.add(startNextThread(day) ?? pickCurrentThread())
     return [...picked]
   }
 }
 
-/** Creates a day with its entry. `scenes` contains the threads of each moment. */
-function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: SeededRandom): DiaryDay {
+function createDay(date: string, threadsOfMoments: Thread[][], isDraft: boolean, random: SeededRandom): DiaryDay {
   const id = random.uuid()
   const updated_at = `${date}T21:${random.between(10, 59)}:${random.between(10, 59)}.000Z`
-  const paragraphs = scenes.map((threads) => {
+  const paragraphs = threadsOfMoments.map((threads) => {
     const sentencesPerThread = threads.length === 1 ? 3 : 2
     return threads.flatMap((thread) => writeSentences(thread, sentencesPerThread, random))
   })
@@ -152,7 +156,9 @@ function createDay(date: string, scenes: Thread[][], isDraft: boolean, random: S
   }
   const day: DiaryDay = { entry, moments: [], relations: [], quotes: [] }
   if (isDraft) return day
-  for (const [index, threads] of scenes.entries()) addMoment(day, threads, paragraphs[index] as string[], random)
+  for (const [index, threads] of threadsOfMoments.entries()) {
+    addMoment(day, threads, paragraphs[index] as string[], random)
+  }
   return day
 }
 
@@ -214,8 +220,10 @@ function getSignificance(score: number): MomentRow['significance'] {
 
 /** Makes the name of the first thread a link to all threads of the moment, as the analysis does. */
 function linkThreadName(text: string, threads: Thread[]): string {
+  const [firstThread] = threads
+  if (!firstThread) return text
   const url = createMomentThreadHref(threads.map(({ id }) => id))
-  return text.replace(threads[0]?.name ?? '', (name) => `[${name}](${url})`)
+  return text.replace(firstThread.name, (name) => `[${name}](${url})`)
 }
 
 function createRelation(moment: MomentRow, thread: Thread, random: SeededRandom): RelationRow {
@@ -266,12 +274,14 @@ function createThreads({ days, threads: count }: DiarySize, firstDay: number, ra
   const namedThreads = random.shuffle(THREAD_KINDS.flatMap((kind) => createNamedThreads(kind, count, random)))
   return namedThreads.map(({ kind, name }, index) => {
     const isLasting = index < LASTING_THREADS
-    const beginsOn = isLasting ? 0 : Math.floor(((index - LASTING_THREADS) * (days - 10)) / namedThreads.length)
+    const { beginsOn, endsOn } = isLasting
+      ? { beginsOn: 0, endsOn: days }
+      : chooseLifetime(index - LASTING_THREADS, namedThreads.length, days, random)
     return {
       kind,
       name: isLasting && kind === 'RELATIONSHIP' ? (FIRST_NAMES[index] as string) : name,
       beginsOn,
-      endsOn: isLasting ? days : beginsOn + random.between(5, 90),
+      endsOn,
       id: random.uuid(),
       type: kind,
       summary: fillTemplate(THREAD_SUMMARY, name, random),
@@ -281,6 +291,13 @@ function createThreads({ days, threads: count }: DiarySize, firstDay: number, ra
       sync_status: 'synced',
     }
   })
+}
+
+/** Chooses some weeks for a thread. The beginnings of all threads are spread evenly over the days. */
+function chooseLifetime(index: number, threadCount: number, days: number, random: SeededRandom) {
+  const lastBeginning = days - 10
+  const beginsOn = Math.floor((index * lastBeginning) / threadCount)
+  return { beginsOn, endsOn: beginsOn + random.between(5, 90) }
 }
 
 /**

@@ -88,14 +88,18 @@ export async function createImageFiles(convert = (image: Buffer) => image): Prom
   await mkdir(getAttachmentsDir(), { recursive: true })
   await Promise.all(
     sampleNames.map(async (sampleName, sampleIndex) => {
-      // Write the sample as the file of one image, and link the files of the other images to it.
-      const [first, ...others] = images.filter((_, index) => index % sampleNames.length === sampleIndex)
-      if (!first) return
-      const firstPath = getAttachmentPath(first.id)
-      await writeFile(firstPath, convert(await readFile(join(sampleFolder, sampleName))))
-      await Promise.all(others.map(({ id }) => link(firstPath, getAttachmentPath(id))))
+      const imagesOfSample = images.filter((_, index) => index % sampleNames.length === sampleIndex)
+      const paths = imagesOfSample.map(({ id }) => getAttachmentPath(id))
+      await writeOnceAndLink(paths, convert(await readFile(join(sampleFolder, sampleName))))
     }),
   )
+}
+
+/** Writes the first file, and links the others to it. */
+async function writeOnceAndLink([firstPath, ...otherPaths]: string[], content: Buffer): Promise<void> {
+  if (!firstPath) return
+  await writeFile(firstPath, content)
+  await Promise.all(otherPaths.map((path) => link(firstPath, path)))
 }
 
 /** Returns a folder with encrypted sample images. It is kept in the system's temporary folder and reused. */

@@ -69,7 +69,8 @@ function writeSampleJournal(connection: Connection, size: JournalSize) {
   const moments: LinkedMoment[] = []
   for (const day of days) {
     const { id, entry_date } = day.entry
-    const images = Array.from({ length: imagesPerDay[entries.length] ?? 0 }, () => addImageToDay(day, random))
+    const dayIndex = entries.length
+    const images = Array.from({ length: imagesPerDay[dayIndex] ?? 0 }, () => addImageToDay(day, random))
     insertDay(day, images, insert, random)
     entries.push({ id, entry_date })
     moments.push(...getLinkedMoments(day, images, threadsById))
@@ -139,12 +140,14 @@ function getLinkedMoments(
   })
 }
 
+const PINNED_DAY_OF_YEAR = '06-21'
+
 /** Pins four threads, and the entry and the first moment of each 21 June. */
 function choosePins(threads: ThreadRow[], entries: EntryKey[], moments: LinkedMoment[]): Pin[] {
   const noTarget = { moment_id: null, thread_id: null, entry_date: null }
   const pins: Pin[] = threads.slice(0, 4).map(({ id }) => ({ ...noTarget, item_type: 'thread', thread_id: id }))
-  for (const { entry_date } of entries) {
-    if (!entry_date.endsWith('-06-21')) continue
+  const pinnedEntries = entries.filter(({ entry_date }) => entry_date.endsWith(PINNED_DAY_OF_YEAR))
+  for (const { entry_date } of pinnedEntries) {
     pins.push({ ...noTarget, item_type: 'entry', entry_date })
     const firstMoment = moments.find(({ moment }) => moment.date === entry_date)?.moment
     if (firstMoment) pins.push({ ...noTarget, item_type: 'moment', moment_id: firstMoment.id })
@@ -158,10 +161,13 @@ function createEmbedding({ id: moment_id, name, summary, updated_at }: MomentRow
   return { id, moment_id, ...CURRENT_EMBEDDING, status: 'ready', vector, ...synced }
 }
 
+/** All entries and moments are written before this time of the day. */
+const END_OF_DAY = 'T23:00:00.000Z'
+
 /** Gives each thread a later `updated_at` than its last moment. Otherwise its profile would count as outdated. */
 function updateThreadTimes(connection: Connection) {
   connection.exec(`
-    update threads set updated_at = substr(latest, 1, 10) || 'T23:00:00.000Z'
+    update threads set updated_at = substr(latest, 1, 10) || '${END_OF_DAY}'
     from (select thread_id, max(updated_at) as latest from relations group by thread_id) where thread_id = id`)
 }
 
@@ -177,28 +183,35 @@ function writeChapters(moments: LinkedMoment[], { seed, lastDay }: JournalSize, 
   }
 }
 
-/** Creates chats on days that are spread over the whole time. The longest chat is on the last day. */
-function writeChats(
-  entries: EntryKey[],
-  momentContexts: LinkedMoment[],
-  { seed, chats: chatCount, messages: messageCount, longestChatExchanges }: JournalSize,
-  insert: Insert,
-) {
-  const random = createSeededRandom(seed + 3)
-  const moments = momentContexts.map(({ moment }) => moment)
-  const exchangeCounts = splitRandomly(messageCount / 2 - longestChatExchanges, chatCount - 1, random)
-  // `position` is the relative position of a chat's day in the journal. The last day has the position 1.
-  const plannedChats = [
-    ...exchangeCounts.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chatCount })),
-    { exchanges: longestChatExchanges, sources: 12, position: 1 },
-  ]
-  for (const { position, ...length } of plannedChats) {
+function writeChats(entries: EntryKey[], linkedMoments: LinkedMoment[], size: JournalSize, insert: Insert) {
+  const random = createSeededRandom(size.seed + 3)
+  const moments = linkedMoments.map(({ moment }) => moment)
+  for (const { position, ...length } of planChats(size, random)) {
     const entry = entries[Math.ceil(position * entries.length) - 1] as EntryKey
     const pastMoments = moments.slice(0, Math.ceil(position * moments.length))
     const { chat, messages } = createReflection(entry, pastMoments, length, random)
     insert('chats', chat)
     for (const message of messages) insert('chat_messages', message)
   }
+}
+
+interface PlannedChat {
+  /** Number of questions and replies. */
+  exchanges: number
+  /** Number of moments that each reply cites. */
+  sources: number
+  /** The relative position of the chat's day in the journal. The last day has the position 1. */
+  position: number
+}
+
+/** Spreads the chats over the whole time. The longest chat is on the last day. */
+function planChats({ chats, messages, longestChatExchanges }: JournalSize, random: SeededRandom): PlannedChat[] {
+  const otherChats = chats - 1
+  const exchangeCounts = splitRandomly(messages / 2 - longestChatExchanges, otherChats, random)
+  return [
+    ...exchangeCounts.map((exchanges, index) => ({ exchanges, sources: 3, position: (index + 1) / chats })),
+    { exchanges: longestChatExchanges, sources: 12, position: 1 },
+  ]
 }
 
 type Insert = ReturnType<typeof createRowInserter>

@@ -41,11 +41,13 @@ async function replaceJournal(home: string, password: string): Promise<void> {
   await replaceWithSampleImages(join(userData, 'data/attachments'), dek)
 }
 
+/** Replaces a folder of images by one with the images of the ten-year journal, which are encrypted with `dek`. */
 async function replaceWithSampleImages(folder: string, dek: Buffer): Promise<void> {
+  const reencrypt = (image: Buffer) => encryptAttachmentBytes(decryptAttachmentBytes(image, testDek()), dek)
   rmSync(folder, { recursive: true, force: true })
   const close = openTenYearJournal()
   try {
-    await createImageFiles((picture) => encryptAttachmentBytes(decryptAttachmentBytes(picture, testDek()), dek))
+    await createImageFiles(reencrypt)
     renameSync(getAttachmentsDir(), folder)
   } finally {
     close()

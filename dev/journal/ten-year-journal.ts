@@ -21,7 +21,7 @@ export const openTenYearJournal = () => openJournalCopy(ensureTenYearJournalFile
 export function ensureTenYearJournalFile(): string {
   const path = join(tmpdir(), `${FILE_PREFIX}${hashSources()}`)
   if (existsSync(path)) return path
-  deleteOutdatedJournals()
+  deleteFinishedJournals() // they are all outdated, because the current one doesn't exist yet
   const temporaryPath = `${path}.${randomUUID()}`
   createSampleJournalFile(temporaryPath, testDatabaseKeyHex())
   renameSync(temporaryPath, path)
@@ -29,13 +29,15 @@ export function ensureTenYearJournalFile(): string {
 }
 
 /**
- * Deletes outdated journals, which take more than 100 MB each. Names with a dot are skipped, because another process is
- * still writing these files.
+ * Deletes all complete ten-year journals, which take more than 100 MB each. Other processes may be writing new ones.
  */
-function deleteOutdatedJournals() {
-  const outdated = readdirSync(tmpdir()).filter((name) => name.startsWith(FILE_PREFIX) && !name.includes('.'))
-  for (const name of outdated) rmSync(join(tmpdir(), name), { force: true })
+function deleteFinishedJournals() {
+  const finishedJournals = readdirSync(tmpdir()).filter(isFinishedJournal)
+  for (const name of finishedJournals) rmSync(join(tmpdir(), name), { force: true })
 }
+
+/** The name of a journal contains a dot until the file is complete. */
+const isFinishedJournal = (fileName: string) => fileName.startsWith(FILE_PREFIX) && !fileName.includes('.')
 
 function hashSources(): string {
   const hash = createHash('sha256').update(JSON.stringify([MIGRATIONS, SPEED_INDEXES, SYNTHESIS_PROMPT_VERSION]))
