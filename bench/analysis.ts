@@ -3,7 +3,7 @@ import { shortenCatalog } from '#main/analysis/thread-catalog-tokens.ts'
 import { selectDiscoveryBatch } from '#main/analysis/thread-discovery.ts'
 import { getDatabase } from '#main/db/connection.ts'
 import { findDerivedJob } from '#main/db-ops/derived-analysis-jobs.ts'
-import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
+import { createSchedulingInfoLookup } from '#main/db-ops/entry-analysis.ts'
 import type { AnalysisCheckpoint } from '#main/db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '#main/db-ops/thread-catalog.ts'
 import { findThreadIdsWithDueProfile, readThreadProfileSource } from '#main/db-ops/thread-profiles.ts'
@@ -39,7 +39,7 @@ function measureDuringAnalysis(): Measurement[] {
   const budget = 50
   const chooseBatch = () => void selectDiscoveryBatch(checkpoints, catalog, false)
   const readThread = () => void readThreadProfileSource(longestThreadId)
-  const readStatus = () => void getEntrySchedulingInfos(lastDays)
+  const readStatus = () => void createSchedulingInfoLookup(lastDays)
   return [
     { what: 'read the thread catalog', ms: medianTime(getAnalysisThreadContext), budget },
     { what: 'count the tokens of the thread catalog', ms: medianTime(() => void shortenCatalog(catalog)), budget: 5 },

@@ -1,6 +1,6 @@
 import { openTenYearJournal } from '#dev/journal/ten-year-journal.ts'
 import { getDatabase } from '#main/db/connection.ts'
-import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
+import { createSchedulingInfoLookup } from '#main/db-ops/entry-analysis.ts'
 import {
   findMoments,
   getAllMoments,
@@ -72,7 +72,7 @@ function readFiveMonths(): void {
     .prepare<[], string>('select entry_date from entries order by entry_date desc limit 153')
     .pluck()
     .all()
-  const getInfo = getEntrySchedulingInfos(days)
+  const getInfo = createSchedulingInfoLookup(days)
   for (const day of days) getInfo(day)
 }
 

@@ -13,17 +13,17 @@ import type { DayKey } from '#shared/day-key.ts'
 import { getAiAccessToken, isAiAvailable, isAiAvailableForBackgroundWork } from '../ai/service-access.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { coalesceCalls } from '../coalesce-calls.ts'
 import { isDatabaseInitialized } from '../db/connection.ts'
 import { resetFailedAnalysis } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
+  createSchedulingInfoLookup,
   type EntrySchedulingInfo,
   getEntryDateById,
   getEntrySchedulingInfo,
-  getEntrySchedulingInfos,
   getPendingAutoAnalysisEntries,
 } from '../db-ops/entry-analysis.ts'
-import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { AnalysisQueue } from './analysis-queue.ts'
@@ -128,7 +128,7 @@ export class AnalysisManager {
   }
 
   /** Starts the queue if entries are waiting. Calls during a running attempt lead to one more attempt after it. */
-  readonly #requestAiAnalysisStart = singleFlight(async () => {
+  readonly #requestAiAnalysisStart = coalesceCalls(async () => {
     try {
       await this.#maybeStartAiAnalysis()
     } catch (error) {
@@ -249,7 +249,7 @@ export class AnalysisManager {
     const texts = dayKeys.filter((day) => typeof day === 'string')
     const days = texts.map((day) => day.trim()).filter((day) => day !== '')
     if (!isDatabaseInitialized()) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
-    const getInfo = getEntrySchedulingInfos(days)
+    const getInfo = createSchedulingInfoLookup(days)
     const pauseReason = this.getPauseReason()
     return Object.fromEntries(days.map((day) => [day, this.#toSchedulingStatus(getInfo(day), pauseReason)]))
   }

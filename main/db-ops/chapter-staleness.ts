@@ -56,7 +56,7 @@ export function writeSynthesisChangeLog(id: string): void {
  * also marks the chapter, and may already have written a new one. If the mark on this device counted as a change, it
  * could replace that new chapter.
  */
-export function markSynthesesStaleForPulledDatesInTransaction(days: DayKey[]): SynthesisPeriod[] {
+export function markSynthesesStaleOnThisDevice(days: DayKey[]): SynthesisPeriod[] {
   return markChaptersStale(days, new Date(), { mustSync: false })
 }
 

@@ -95,7 +95,7 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
  * Returns a function that returns the scheduling info for one of these days. The list of waiting entries is read only
  * once for all of them.
  */
-export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
+export function createSchedulingInfoLookup(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
   const infoByDay = readSchedulingInfos(days)
   return (day) => infoByDay.get(day) ?? NO_ENTRY_INFO
 }

@@ -3,8 +3,8 @@
 import { APP_VERSION, getSupabaseConfig } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { coalesceCalls } from '../coalesce-calls.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { singleFlight } from '../single-flight.ts'
 
 const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
 
@@ -30,7 +30,7 @@ export function teardownMetadataReporter(): void {
   reportedForCurrentUnlock = false
 }
 
-const evaluateAndReport = singleFlight(async () => {
+const evaluateAndReport = coalesceCalls(async () => {
   const userId = getUnlockedUserId()
   if (!userId) reportedForCurrentUnlock = false
   if (!userId || reportedForCurrentUnlock || !getAppState().capabilities.canUseAuth) return

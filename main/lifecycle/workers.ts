@@ -7,8 +7,8 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged } from '../app-state/app-state.ts'
+import { coalesceCalls } from '../coalesce-calls.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, type SyncManager } from '../sync/sync-manager.ts'
 import { getSynthesisManager, type SynthesisManager } from '../synthesis/synthesis-manager.ts'
 
@@ -40,7 +40,7 @@ export function teardownWorkerLifecycle(): void {
   initializedUserId = null
 }
 
-export const evaluateAndUpdate = singleFlight(async () => {
+export const evaluateAndUpdate = coalesceCalls(async () => {
   try {
     await startAllowedWorkers()
   } catch (error) {

@@ -4,7 +4,7 @@ import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { deleteReplacedKeys } from '../crypto/key-material.ts'
 import { markDatabaseReady } from '../db/connection.ts'
-import { applyStoredOwnWords } from '../window/own-words.ts'
+import { importAndApplyOwnSpellingWords } from '../window/own-words.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
@@ -20,7 +20,7 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
     if (!result.success) return result
 
     await runPendingLocalBackfills(userId)
-    applyStoredOwnWords()
+    importAndApplyOwnSpellingWords()
     applyStoredSpellcheckerLanguages()
     markDatabaseReady()
     deleteReplacedKeys()

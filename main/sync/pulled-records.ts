@@ -6,10 +6,7 @@ import type { LocalSyncRecord, PulledApplyResult, PulledRecord } from '#services
 import type { DayKey } from '#shared/day-key.ts'
 import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
-import {
-  markSynthesesStaleForPulledDatesInTransaction,
-  notifySynthesisWorkAvailable,
-} from '../db-ops/chapter-staleness.ts'
+import { markSynthesesStaleOnThisDevice, notifySynthesisWorkAvailable } from '../db-ops/chapter-staleness.ts'
 import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content-migration.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
@@ -55,7 +52,7 @@ function applyFirstRecords(table: SyncedTable, records: PulledRecord[], result: 
       planWorkAfterPull(table, appliedIds)
       if (CHAPTER_TABLES.includes(table)) addTableToChangeLog(table)
     }
-    const staleMonths = markSynthesesStaleForPulledDatesInTransaction(staleDays)
+    const staleMonths = markSynthesesStaleOnThisDevice(staleDays)
     return { appliedIds, staleMonths, laterRecords }
   })()
 }

@@ -17,6 +17,7 @@ import { getAiAccessToken, isAiAvailableForBackgroundWork } from '../ai/service-
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { onAnalysisCompleted } from '../analysis/analysis-notices.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
+import { coalesceCalls } from '../coalesce-calls.ts'
 import {
   backfillLegacyMonthlySyntheses,
   findUnreadableChapterIds,
@@ -27,7 +28,6 @@ import { findNextChapterMonth } from '../db-ops/chapter-months.ts'
 import { onSynthesisWorkAvailable } from '../db-ops/chapter-staleness.ts'
 import { forgetRefusedMonth, isRefusedMonth, rememberRefusedMonths } from '../db-ops/refused-months.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
-import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { generateSynthesis } from './generate-chapter.ts'
@@ -154,7 +154,7 @@ export class SynthesisManager {
     void this.#run()
   }
 
-  readonly #run = singleFlight(async () => {
+  readonly #run = coalesceCalls(async () => {
     await nextTurn()
     if (!this.#isRunning) return
     try {

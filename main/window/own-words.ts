@@ -11,7 +11,7 @@ const log = createLogger('Spellchecker')
  * Makes the spelling checker accept the words that the user has added to the dictionary. Called when a journal is
  * opened.
  */
-export function applyStoredOwnWords(): void {
+export function importAndApplyOwnSpellingWords(): void {
   try {
     importOwnWordsFile()
     applyOwnSpellingWords(readOwnWords())

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import type { DayKey } from '#shared/day-key.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
 import { createEntryMention, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
-import { startFirstReply, type UnansweredPrompt } from '../chat/session/start-reply.ts'
+import { startReplyOrReturnPrompt, type UnansweredPrompt } from '../chat/session/start-reply.ts'
 import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
 import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
 import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
@@ -141,7 +141,7 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       const { reflection, promptMessageId } = await createChat({ entryId: savedEntryId, prompt, ...settings })
       saveQuestion(draftId, '')
       const firstPrompt = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
-      const unansweredPrompt = await startFirstReply(firstPrompt)
+      const unansweredPrompt = await startReplyOrReturnPrompt(firstPrompt)
       if (unansweredPrompt) setFirstPrompts((prompts) => [...prompts, unansweredPrompt])
       // Render the new tab immediately. Otherwise the next frame, which focuses it, may come first.
       flushSync(() => replaceTab(draftId, reflection.id))

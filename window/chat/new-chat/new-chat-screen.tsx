@@ -25,7 +25,7 @@ import {
 import type { ChatSettings } from '../chat-settings.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
 import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
-import { startFirstReply, type UnansweredPrompt } from '../session/start-reply.ts'
+import { startReplyOrReturnPrompt, type UnansweredPrompt } from '../session/start-reply.ts'
 import { useSavedDraft } from '../use-saved-draft.ts'
 
 /** How long the screen fades out before the new reflection opens. */
@@ -60,7 +60,7 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
     })
     ignoreClearing()
     const [unansweredPrompt] = await Promise.all([
-      startFirstReply({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
+      startReplyOrReturnPrompt({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
       new Promise((resolve) => setTimeout(resolve, FADE_OUT_MS)),
     ])
     // Don't open the reflection if the user has already gone to another screen.

@@ -33,7 +33,7 @@ export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSn
  * leave before it opens. If the reply can't be started, returns the prompt: the view then tries again and shows the
  * error.
  */
-export async function startFirstReply(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
+export async function startReplyOrReturnPrompt(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
   try {
     await startReply(prompt)
   } catch {
