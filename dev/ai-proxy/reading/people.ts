@@ -69,7 +69,7 @@ function toPerson(match: RegExpMatchArray, sentence: string, isGerman: boolean):
   const { firstName, surname } = readName(match, isGerman)
   if (capitalizedNonNames.has(firstName.toLowerCase())) return null
   const title = match.groups?.title
-  if (title && !isWife(match)) return { name: `${title} ${firstName}` }
+  if (title) return { name: `${title} ${firstName}` }
 
   const relation = readRelation(match)
   const isKnownName = relation !== undefined || isFirstName(firstName)
@@ -79,12 +79,8 @@ function toPerson(match: RegExpMatchArray, sentence: string, isGerman: boolean):
   return { name: surname ? `${firstName} ${surname}` : firstName, relation }
 }
 
-/** Returns whether "Frau" means "wife". "Meine Frau Anna" is "my wife Anna", and not "Mrs Anna". */
-const isWife = (match: RegExpMatchArray) => match.groups?.title === 'Frau' && /^[mM]eine/.test(match[0])
-
 /** Returns "sister" for a match such as "my sister Ana", and undefined if there is no such word before the name. */
 function readRelation(match: RegExpMatchArray): string | undefined {
-  if (isWife(match)) return 'frau'
   const wordBeforeName = match.groups?.relation ?? ''
   return isRelationWord(normalizeText(wordBeforeName)) ? wordBeforeName.toLowerCase() : undefined
 }

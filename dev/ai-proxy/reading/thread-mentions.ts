@@ -58,11 +58,12 @@ function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: strin
     const [word = ''] = normalizedWords(name)
     return spacedWords.includes(` ${word} `) || spacedWords.includes(` ${word}s `)
   }
-  const start = original.indexOf(name)
-  if (start < 0) return false
-  const charactersAround = original.charAt(start - 1) + original.charAt(start + name.length)
-  const isWholeWord = !/\p{L}/u.test(charactersAround)
-  return isWholeWord
+  const partsBetweenNames = original.split(name)
+  return partsBetweenNames.slice(1).some((after, index) => {
+    const before = partsBetweenNames[index] ?? ''
+    const isWholeWord = !/\p{L}$/u.test(before) && !/^\p{L}/u.test(after)
+    return isWholeWord
+  })
 }
 
 /** Returns whether a text mentions a place by its last word: "the library" for "Linden library". */
