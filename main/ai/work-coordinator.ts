@@ -1,7 +1,7 @@
 /**
- * Makes sure that entries are analysed and chapters written one after the other, and never at the same time. While
- * entries are waiting for their analysis, no new chapter is started. A chapter that is being written is finished first.
- * Other background work doesn't need to wait.
+ * Makes sure that entries are never analysed while a chapter is being written. As long as entries are waiting for their
+ * analysis, no new chapter is started. A chapter that is already being written is finished first. Other background work
+ * doesn't need to wait.
  */
 
 import { createEvent } from '#services/in-process-event.ts'
@@ -17,14 +17,14 @@ export class AiWorkCoordinator {
    */
   readonly onChanged = this.#changed.on
 
-  /** Sets whether entries are waiting for their analysis. Until they are done, no chapter can start. */
+  /** Sets whether entries are waiting for their analysis. As long as they are waiting, no new chapter is started. */
   setAnalysisDemand(demand: boolean): void {
     if (demand === this.#analysisDemand) return
     this.#analysisDemand = demand
     this.#changed.emit()
   }
 
-  /** Starts analysis, unless a chapter is being written. Returns whether analysis is running now. */
+  /** Call this before analysing entries. Returns false if they must wait, because a chapter is being written. */
   tryAcquireAnalysis(): boolean {
     if (!this.#activeWork) this.#setActiveWork('analysis')
     return this.#activeWork === 'analysis'
@@ -35,8 +35,8 @@ export class AiWorkCoordinator {
   }
 
   /**
-   * Starts the writing of a chapter. Returns false if that isn't possible now, because analysis or another chapter is
-   * in progress, or entries are waiting for their analysis.
+   * Call this before writing a chapter. Returns false if the chapter must wait, because analysis or another chapter is
+   * in progress, or because entries are waiting for their analysis.
    */
   tryAcquireSynthesis(): boolean {
     if (this.#activeWork || this.#analysisDemand) return false

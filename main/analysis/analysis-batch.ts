@@ -1,6 +1,7 @@
 /**
- * Finds the threads for a batch of entries: first new ones, then existing ones. A failure at one entry doesn't stop the
- * others.
+ * Links the moments of several entries to threads, which are recurring subjects such as a person or a hobby. First, a
+ * model looks for new threads in all entries together. Then the moments of each entry are linked to existing threads.
+ * If linking one entry fails, the others continue.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -41,8 +42,8 @@ export async function resolveAnalysisBatch(
 }
 
 /**
- * Looks for new threads in all moments for which this hasn't been done yet, and stores them. Returns the ids of the
- * entries for which it has failed.
+ * Looks for new threads in all moments that haven't been searched yet, and stores the threads. Returns the ids of the
+ * entries whose search has failed.
  */
 async function findAndSaveNewThreads(
   entries: AnalysisCheckpoint[],

@@ -1,7 +1,7 @@
 /**
  * Decides when finished entries are analysed, and tells the windows how far the analysis of each day is.
  * `AnalysisQueue` does the work. Three other queues refine its results in the background: they compute search vectors,
- * enrich moments and match images.
+ * add details such as quotes to moments, and find the moment that each image belongs to.
  */
 
 import type { AnalysisConfig } from '#config/environment.ts'
@@ -32,8 +32,8 @@ import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 import { log } from './stages.ts'
 
 /**
- * How often to look for entries that wait for their analysis. No event tells that another device's reservation of a day
- * has ended, or that an incomplete sync has pulled enough for the analysis.
+ * How often to look for entries that wait for their analysis. This is needed because there is no event when another
+ * device's reservation of a day ends, or when an incomplete sync has pulled enough for the analysis.
  */
 const CHECK_INTERVAL_MS = 60_000
 
@@ -127,7 +127,7 @@ export class AnalysisManager {
     this.#analysisQueue.pause()
   }
 
-  /** Starts the queue if entries are waiting. Calls during a running attempt lead to one more attempt after it. */
+  /** Starts the queue if entries are waiting. If this is called again before it has ended, it runs once more. */
   readonly #requestAiAnalysisStart = coalesceCalls(async () => {
     try {
       await this.#maybeStartAiAnalysis()
@@ -153,13 +153,13 @@ export class AnalysisManager {
     return this.#mayRun && !this.#analysisQueue.isActive
   }
 
-  // ---- single entries
+  // ---- scheduling, cancelling and retrying entries
 
   scheduleFinishedEntry(entryId: string): { scheduled: boolean; queued: boolean } {
     return this.scheduleFinishedEntries([entryId])
   }
 
-  /** Adds finished entries to the queue. `queued` is true if they have to wait for other entries. */
+  /** Adds entries that the user has finished to the analysis queue. `queued` is true if other entries come first. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
     const scheduledIds = this.#mayRun ? this.#addToQueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
@@ -177,8 +177,8 @@ export class AnalysisManager {
     const pendingEntries = getPendingAutoAnalysisEntries().filter(({ entryId }) => requestedIds.has(entryId))
     const scheduledIds: string[] = []
     for (const entry of pendingEntries) {
-      // Don't add entries to an inactive queue. It reads all pending entries when it starts. Until then, a sync may pull
-      // another device's analysis of the same day.
+      // Add entries only to an active queue. An inactive queue waits for a sync when it starts, and then reads all
+      // pending entries itself. By then, another device's analysis of the same day may have been pulled.
       const isScheduled = !this.#analysisQueue.isActive || this.#analysisQueue.add(entry)
       if (isScheduled) scheduledIds.push(entry.entryId)
     }

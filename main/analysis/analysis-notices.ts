@@ -6,8 +6,8 @@ import { notifyWindowsSoon } from '../ipc/notices.ts'
 const analysisCompleted = createEvent<void>('analysis-completed')
 
 /**
- * Emitted when no more days are waiting for their analysis, or when images or thread profiles are done. Chapters can
- * then be written.
+ * Emitted when no more days are waiting for their analysis, when images have been matched to moments, or when the
+ * profiles of threads have been updated. After that, it may be possible to write more chapters.
  */
 export const onAnalysisCompleted = analysisCompleted.on
 export const notifyAnalysisCompleted = () => analysisCompleted.emit()

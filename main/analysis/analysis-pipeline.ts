@@ -65,7 +65,7 @@ export class AnalysisPipeline {
     this.#entries = this.#entries.filter((entry) => entry !== removedEntry)
   }
 
-  /** Returns how many entries come before this one, counted from the first one that isn't done. */
+  /** Returns the entry's position in the queue. The first entry that isn't done has the position 0. */
   getQueuePosition(entryId: string): number {
     const index = this.#entries.findIndex((entry) => entry.entryId === entryId && isPending(entry))
     return index === -1 ? 0 : index - this.#entries.findIndex(isPending)

@@ -102,7 +102,7 @@ export class AnalysisQueue {
     return this.#pipeline.find(entryId)?.phase ?? null
   }
 
-  /** Returns how many entries come before this one, counted from the first one that isn't done. */
+  /** Returns the entry's position in the queue. The first entry that isn't done has the position 0. */
   getQueuePosition(entryId: string): number {
     return this.#pipeline.getQueuePosition(entryId)
   }
@@ -193,7 +193,7 @@ export class AnalysisQueue {
 
   // ---- scheduling
 
-  /** Starts all work that can start now. A call during a running tick leads to one more tick after it. */
+  /** Starts all work that can start now. If this is called while it is running, it runs once more afterwards. */
   scheduleTick(): void {
     if (!this.#isActive) return
     this.#tickRequested = true
@@ -240,7 +240,10 @@ export class AnalysisQueue {
     else this.#waitForMoreEntries(checkpoints)
   }
 
-  /** Starts the next tick when the first of these entries has waited long enough for others to join its batch. */
+  /**
+   * Gives other entries time to join the batch of these entries. The batch starts at the latest when one of its entries
+   * has waited for `DISCOVERY_WAIT_MS`.
+   */
   #waitForMoreEntries(checkpoints: AnalysisCheckpoint[]) {
     const firstReadyAt = Math.min(...checkpoints.map(({ readyAt }) => readyAt))
     const waitMs = firstReadyAt + DISCOVERY_WAIT_MS - Date.now()

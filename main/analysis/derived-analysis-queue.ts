@@ -1,6 +1,7 @@
 /**
- * Refines the results of the analysis in the background. One queue enriches moments and another one matches images, one
- * job at a time. No job starts during a sync, but a running one may still store its result.
+ * Refines the results of the analysis in the background. One queue adds details such as quotes to moments, and another
+ * one finds the moment and the threads that each image belongs to. Each queue runs one job at a time. No job starts
+ * during a sync, but a running job may still store its result.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -183,7 +184,8 @@ export class DerivedAnalysisQueue {
   }
 
   /**
-   * Postpones a job whose result wasn't stored. Without a delay, it could be found again and again, in an endless loop.
+   * Postpones a job whose result wasn't stored. Without a delay, the same job could be started again and again. Only
+   * the first retry after a change of the moment or image has no delay.
    */
   #deferUnstoredJob(job: DerivedJob, result: JobResult) {
     const wasDeferredBefore = this.#deferredUntil.has(getJobKey(job))

@@ -1,4 +1,4 @@
-/** Asks a vision model to which moments and threads of its entry an image belongs. */
+/** Asks a vision model which moment and threads an image belongs to. It chooses from those of the image's entry. */
 
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'

@@ -28,7 +28,7 @@ const FIRST_RUN_DELAY_MS = 1000
 
 /**
  * Computes search vectors for moments, so that they can be found by their meaning. If requests fail, the next run tries
- * again. There is no timer for this, because every event after which a retry could succeed starts a run.
+ * again. A run starts after each sync and when the AI service can be used again, so no timer is needed.
  */
 export class MomentEmbeddingQueue {
   readonly #proxyUrl: string
@@ -73,8 +73,8 @@ export class MomentEmbeddingQueue {
   }
 
   /**
-   * Starts a run. With `entryId`, it only handles the moments of this entry. If another run is active, the next one
-   * follows it and handles all entries.
+   * Starts a run. With `entryId`, the run only handles the moments of this entry. If a run is already active, a new run
+   * for all entries starts after it.
    */
   schedule(entryId?: string): void {
     if (!this.#userId) return
@@ -89,7 +89,7 @@ export class MomentEmbeddingQueue {
   async #runOnce(entryId?: string) {
     if (!this.canRun()) return
     if (this.#currentRun) {
-      // Perhaps the active run only handles the moments of another entry, so start a run for all entries after it.
+      // The current run may only handle a single entry, so start another run for all entries when it has ended.
       this.#isScheduled = true
       return
     }
@@ -102,7 +102,8 @@ export class MomentEmbeddingQueue {
       const momentIds = await listMomentIdsToEmbed(run.signal, entryId)
       await this.#embedInBatches(momentIds, run.signal)
     } catch (error) {
-      // A change of `analysisRequestPolicy` aborts this run and schedules the next one, so there is nothing to report.
+      // Don't report the error if this run was aborted, or if another run follows. This happens, for example, when
+      // background work is paused or resumed.
       if (!run.signal.aborted && !this.#isScheduled) {
         log.warn('Embedding analysis paused; unfinished vectors remain pending', getAiErrorDiagnostics(error))
       }

@@ -82,7 +82,10 @@ async function extractEntryMoments(content: string, options: StageOptions): Prom
   return probability < DECISION_THRESHOLD ? [] : runMomentExtraction(markdown, options)
 }
 
-/** Returns an entry's text as Markdown. Older versions stored plain text instead of BlockNote's JSON. */
+/**
+ * Returns an entry's text as Markdown. Entries are stored as the JSON of the BlockNote editor, but older versions of
+ * the program stored plain text.
+ */
 function preProcessJournalContent(content: string): string {
   const markdown = blockJsonToMarkdown(content)
   if (markdown !== null) return markdown
@@ -92,7 +95,7 @@ function preProcessJournalContent(content: string): string {
   return content.trim() ? content : ''
 }
 
-/** Returns the probability that the text contains anything that can be extracted. */
+/** Returns the probability that the text is understandable, so that moments can be extracted from it. */
 function evaluateEntryEligibility(markdown: string, options: StageOptions): Promise<number> {
   return decidePredicate(markdown, ELIGIBILITY_QUESTION, {
     ...options,

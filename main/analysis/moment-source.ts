@@ -39,8 +39,8 @@ export class InvalidMomentRangesError extends Error {
 
 export interface MomentSource {
   /**
-   * The entry's text for the model. Each line is the JSON of a numbered unit, such as a sentence. Empty lines of the
-   * text are kept. This is an empty string if the entry has no text.
+   * The entry's text for the model. Each line is the JSON of a numbered unit, such as a sentence, or empty where the
+   * entry has an empty line. This is an empty string if the entry has no text.
    */
   numbered: string
   /**
@@ -89,7 +89,10 @@ function toNumberedJsonLine(markdown: string, { id, start, end }: Unit, previous
   return hasEmptyLine ? `\n${line}` : line
 }
 
-/** Returns the units in these ranges, in the order of the text. Throws if a unit was already assigned to a moment. */
+/**
+ * Returns the numbered units (such as sentences) that are in these ranges, in the order of the text. Throws if a range
+ * is invalid, or if a unit already belongs to a moment.
+ */
 function assignUnits(units: Unit[], ranges: SourceRange[], assignedIds: Set<number>): Unit[] {
   const assignedUnits: Unit[] = []
   for (const { first, last } of ranges.toSorted((a, b) => a.first - b.first)) {
@@ -148,7 +151,7 @@ function escapeBlockSyntax(text: string): string {
  * whole block.
  */
 interface Unit extends Span {
-  /** The number that the model gets, starting with 1. */
+  /** The number by which the model refers to this unit. The first unit of the text has the number 1. */
   id: number
 }
 
@@ -291,7 +294,10 @@ function addSpansForGaps(markdown: string, spans: Span[]): Span[] {
   return allSpans
 }
 
-/** Returns the span of the text in a gap, without the spaces around it. Returns an empty list if there is no text. */
+/**
+ * Returns the span of the text in a gap, which is a part of the Markdown that no other span covers. Spaces around the
+ * text aren't included. Returns an empty list if the gap contains no text.
+ */
 function findTextInGap(markdown: string, { start, end }: Span): Span[] {
   const gap = markdown.slice(start, end)
   const textWithoutHardBreaks = gap.replaceAll('\\', '').trim()

@@ -5,7 +5,7 @@
 export class ProblemEntries {
   /** Entries that were being analysed when the service failed. The latest are at the end. */
   readonly #interruptedIds = new Set<string>()
-  /** Failed entries that the user has started again. If they fail once more, other entries aren't affected. */
+  /** Failed entries whose analysis the user has started again. If it fails once more, other entries aren't affected. */
   readonly #retriedIds = new Set<string>()
   /** Whether an entry was analysed successfully since the last failure. If not, the failure may be an outage. */
   #hasRecentSuccess = false
@@ -32,7 +32,7 @@ export class ProblemEntries {
     this.#retriedIds.delete(entryId)
   }
 
-  /** Removes an entry that has failed. Returns whether the user had started it again. */
+  /** Removes an entry whose analysis has failed. Returns whether the user had started this analysis as a retry. */
   removeFailed(entryId: string): boolean {
     const wasRetried = this.#retriedIds.has(entryId)
     this.remove(entryId)

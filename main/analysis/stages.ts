@@ -6,7 +6,10 @@ import { createLogger } from '#services/logging/logger.ts'
 export const log = createLogger('AI')
 
 export interface StageOptions {
-  /** Called before every request, because a token can expire during a long batch. */
+  /**
+   * Pass a function that returns the current token. It is called before every request, because a token can expire
+   * during a long batch.
+   */
   accessToken: AccessToken
   proxyUrl: string
   signal: AbortSignal
@@ -19,8 +22,8 @@ export const STAGE_TIMEOUT_MS = 600_000
 export const DECISION_THRESHOLD = 0.5
 
 /**
- * Maximum length of a moment's text in a request that also contains threads. Without it, a pasted chat would leave no
- * space for them.
+ * Maximum length of a moment's text in a request that also contains threads. Without this limit, a pasted chat would
+ * leave no space for the threads.
  */
 export const MAX_MOMENT_TOKENS = 12_000
 

@@ -34,8 +34,8 @@ export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outlin
 }
 
 /**
- * Returns a thread or a moment as it appears in a request. Its JSON is part of a message, and the message is a string in
- * the JSON of the request.
+ * Returns the text of a thread or a moment exactly as a request contains it. The object is converted to JSON twice,
+ * because it is sent as JSON inside a message, and the message is itself a string in the JSON of the request.
  */
 export function serializeForRequest(value: object): string {
   const messageText = JSON.stringify(value)
@@ -115,16 +115,16 @@ export function shortenCatalog(catalog: CatalogThread[]): { threads: OutlinedThr
 }
 
 /**
- * Returns true if the catalog certainly has at most this many tokens. If this returns false, the tokens must be counted
- * to find out.
+ * Returns true if the catalog certainly has at most this many tokens. If the result is false, the catalog may still
+ * fit, so its tokens must be counted.
  */
 export function doesCatalogSurelyFit(catalog: CatalogThread[], tokenLimit: number): boolean {
   return getCatalogTokenUpperBound(catalog, tokenLimit) <= tokenLimit
 }
 
 /**
- * Returns a number of tokens that the catalog certainly doesn't exceed. If that number is above the limit, any number
- * above the limit is returned, so that a long catalog is not read to its end.
+ * Estimates how many tokens the catalog has at most, without counting them. This stops as soon as the sum exceeds the
+ * limit, so a result above the limit only means that the catalog may be too long.
  */
 function getCatalogTokenUpperBound(catalog: CatalogThread[], tokenLimit: number): number {
   let tokenUpperBound = 0

@@ -31,7 +31,7 @@ import {
 
 const MAX_DISCOVERY_ENTRIES = 10
 const MAX_DISCOVERY_MOMENTS = 64
-/** Milliseconds that an entry waits for others to join its batch while some are still being extracted. */
+/** How many milliseconds a batch waits at most for entries whose moments are still being extracted. */
 export const DISCOVERY_WAIT_MS = 5000
 const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(MODEL_FOR.threadDiscovery) - 16_000)
 

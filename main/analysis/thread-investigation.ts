@@ -29,7 +29,7 @@ export interface InvestigatedMoment {
   id: string
   name: string | null
   summary: string | null
-  /** Empty if a single entry is too long for a request. The model can then read the text with a tool. */
+  /** Empty if the entry alone is too long for a request. The model can then read the text with a tool. */
   description: string
   entry_id: string
   entry_date: DayKey
@@ -93,7 +93,7 @@ Finish by calling ${SUBMIT_TOOL_NAME}, and no other tool with it. Its refs are N
 const createNoHistoryPrompt = (tools: ChatTool[]) =>
   `The journal holds no moments outside this batch. Do not search for earlier evidence and do not call find_moments. Decide from what you are given. You may use only: ${tools.map((tool) => tool.function.name).join(', ')}. The descriptions that you were given are evidence enough for a plan. When none of these subjects qualifies, submit an empty plan at once.`
 
-/** Returns the plan, and the stored moments that the model has read for it. */
+/** Returns the model's plan of new threads, and the stored moments that the model has read to make this plan. */
 export async function investigateThreads(
   moments: InvestigatedMoment[],
   existingThreads: OutlinedThread[],
@@ -189,8 +189,8 @@ function parseToolArguments({ function: { arguments: text } }: ChatToolCall): un
 }
 
 /**
- * Runs a tool for the model. If the arguments are invalid, the model gets the error and can try again. Throws if the
- * search itself fails.
+ * Runs a tool with which the model searches the journal or reads a moment. If the arguments are invalid, the model gets
+ * the error and can try again. Throws if the tool fails for another reason.
  */
 async function runResearchTool(call: ChatToolCall, { accessToken, proxyUrl, signal }: StageOptions): Promise<string> {
   const context = { accessToken, proxyUrl, signal, timeout: STAGE_TIMEOUT_MS }
@@ -243,8 +243,9 @@ function validateMomentReferences(thread: ThreadPlan['threads'][number], { momen
 const hasDuplicates = (list: unknown[]) => new Set(list).size < list.length
 
 /**
- * Returns whether a plan can still be stored: no thread with the same name was created since, and the stored moments
- * that it refers to still have the text that the model has read. Other changes in the journal don't matter.
+ * Returns whether a plan of new threads can still be stored. It can't if a thread with the name of a planned thread
+ * exists by now, or if a stored moment in the plan no longer has the text that the model has read. Other changes in the
+ * journal don't matter.
  */
 export function isPlanCurrent(
   plan: ThreadPlan,

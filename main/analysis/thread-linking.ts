@@ -119,7 +119,7 @@ function takeThreadsThatFit(
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
 /**
- * Returns a function that checks whether some of the candidates fit into one request, together with the moment and the
+ * Returns a function that checks whether the given threads fit into one request, together with the moment and the
  * longest possible question.
  */
 function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {

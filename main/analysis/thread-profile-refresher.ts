@@ -24,7 +24,7 @@ export class ThreadProfileRefresher {
     this.#options = options
   }
 
-  /** Remembers the moments that were linked to threads. Call `refreshSummaries` to update the profiles. */
+  /** Remembers which moments were linked to each thread. Call `refreshSummaries` to update the threads' profiles. */
   addLinkedMoments(momentIdsByThread: Map<string, Set<string>>): void {
     for (const [threadId, momentIds] of momentIdsByThread) {
       const pendingIds = this.#pendingSummaries.get(threadId) ?? []
@@ -32,14 +32,14 @@ export class ThreadProfileRefresher {
     }
   }
 
-  /** Starts an update of all profiles that are due, unless one is already running. */
+  /** Starts an update of all thread profiles that are due, unless an update is already running. */
   refreshSummaries(): void {
     if (this.#summaryController || !this.#options.mayRun()) return
     this.#summaryController = new AbortController()
     void this.#runUpdate(this.#summaryController.signal)
   }
 
-  /** Aborts the running update. The next update finds the same threads again. */
+  /** Aborts the running update. No thread is forgotten: the next update finds all threads whose profiles are due. */
   stop(): void {
     const controller = this.#summaryController
     this.#summaryController = null

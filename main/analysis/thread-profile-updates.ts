@@ -42,8 +42,9 @@ const MAX_THREAD_EVIDENCE_TOKENS = 20_000
 const MAX_THREAD_TEXT_TOKENS = 15_000
 
 /**
- * Updates the profiles of threads that have just got new moments, and all others that are due. `count` is the number of
- * these threads. `outdatedIds` are the threads that changed during the request: call this again for them.
+ * Updates the profiles of threads that have just got new moments, and all other profiles that are due. Returns the
+ * number of these threads, and the ids of those that changed during the request. Call this function again for the
+ * changed threads.
  */
 export async function refreshThreadProfiles(
   newMomentIdsByThread: Map<string, Set<string>>,
@@ -129,8 +130,8 @@ interface LimitedEvidence {
 }
 
 /**
- * Keeps only the latest moments of a thread, so that they fit into a request. The older ones of these are sent without
- * their text.
+ * Selects the latest moments of a thread, as many as fit into a request. If there isn't enough space for all their
+ * texts, the older moments are sent only with their name and summary.
  */
 function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
   const limitedWithoutCounting = takeLatestEvidence(evidence, getTokenUpperBound)

@@ -110,7 +110,7 @@ const getPathInArchive = ({ id, metadata }: ExportedImage) =>
   `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
 
 /**
- * Returns null if the image can't be read. Images that are already in the export aren't decrypted again to find out.
+ * Returns null if the image can't be read. To check this, the image is decrypted, unless it is already in the export.
  */
 async function findReadableImage(
   id: string,

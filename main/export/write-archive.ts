@@ -82,7 +82,10 @@ function createZipStream(members: Iterable<ArchiveMember>): Readable {
 
 type ProvideStream = (error: null, contents: Readable) => void
 
-/** Resolves when all previous files are compressed. Call the returned function to provide the contents of this one. */
+/**
+ * Adds a file to the archive. The promise resolves when all previous files are compressed. Its result is a function:
+ * call it to provide the contents of the new file.
+ */
 function addFileWhenPreviousIsDone(zip: ZipFile, name: string): Promise<ProvideStream> {
   return new Promise((resolve) => zip.addReadStreamLazy(name, { compressionLevel: 6 }, resolve))
 }

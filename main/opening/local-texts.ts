@@ -15,13 +15,14 @@ const log = createLogger('DatabaseRecovery')
 const TABLES = [...LOCAL_TABLE_NAMES, 'reflection_rewind_state']
 
 /**
- * Reads the local texts into memory. Returns a function that writes them into the new journal. Call it when the new
- * journal is open.
+ * Reads the texts that exist only on this device into memory, before the journal is replaced by the backend's copy.
+ * Returns a function that writes these texts into the new journal. Call that function when the new journal is open.
  */
 export function backUpLocalTexts(): () => void {
   const localRows: { table: string; row: object }[] = []
-  // If an interrupted restore continues after a restart of the program, the journal isn't open yet. Open what is on the
-  // disk: a partly restored journal, or still the old one. Even if its migration fails again, its texts can be read.
+  // When an interrupted restore continues after a restart of the program, the journal isn't open yet. So open the
+  // journal that is on the disk, which is either partly restored or still the old one. Its texts can be read even if
+  // its migration fails.
   if (!isDatabaseOpen()) runAndLogLostTexts(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
   runAndLogLostTexts(() => {
     const existingTables = TABLES.filter((table) => tableExists(getDatabase(), table))
@@ -31,15 +32,19 @@ export function backUpLocalTexts(): () => void {
     }
   })
   return function restoreLocalTexts() {
-    // Write the texts before the pull, so that they aren't lost if it is interrupted. The reflections that they refer
-    // to are only pulled afterwards, so foreign keys can't be checked yet.
+    // Write the texts before the rest of the journal is pulled from the backend, so that they aren't lost if the pull
+    // is interrupted. Some of them belong to conversations that are only pulled afterwards, so foreign keys can't be
+    // checked yet.
     getDatabase().pragma('foreign_keys = off')
     for (const { table, row } of localRows) runAndLogLostTexts(() => insertStoredRow(table, row))
     getDatabase().pragma('foreign_keys = on')
   }
 }
 
-/** Only logs an error, because the journal must be restored even if its local texts are lost. */
+/**
+ * Runs the action. If it fails, the error is only logged, because the journal must be restored even if its local texts
+ * are lost.
+ */
 function runAndLogLostTexts(action: () => void) {
   try {
     action()

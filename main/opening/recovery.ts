@@ -112,8 +112,8 @@ async function replaceUnmigratableJournal(userId: string): Promise<DatabasePrepa
 }
 
 /**
- * Returns an access token after checking that the whole journal can be pulled with it. Otherwise returns the failure,
- * which `fail` creates.
+ * Checks that the whole journal can be pulled from the backend, and returns the access token for the pull. If the check
+ * fails, returns a failure that was created with `fail`.
  */
 async function getTokenAndPreflight(
   userId: string,
@@ -131,15 +131,16 @@ async function getTokenAndPreflight(
     return { failure: fail('recovery_preflight_failed', error) }
   }
   // In the meantime, the journal may have been locked, or another user may have signed in. Return a failure then, so
-  // that the caller doesn't write a recovery marker. The marker would keep the other user from opening a journal.
+  // that the caller doesn't write the recovery marker. This file says that the first user's journal must be restored,
+  // and would keep the other user from opening a journal.
   if (!isUnlocked()) return { failure: fail('database_open_failed', JOURNAL_LOCKED_MESSAGE) }
   if (loadUserCache()?.user_id !== userId) return { failure: fail('recovery_user_mismatch', OTHER_USER_MESSAGE) }
   return { token }
 }
 
 /**
- * Deletes the journal on this device and pulls it from the backend. If anything fails, the recovery marker stays, and
- * the next unlock tries again.
+ * Deletes the journal on this device and pulls it from the backend. If anything fails, the journal stays marked as
+ * incomplete, and the next unlock tries again.
  */
 async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
   const syncManager = getSyncManager()

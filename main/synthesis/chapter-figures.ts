@@ -9,8 +9,9 @@ import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 const MAX_LABEL = 160
 
 /**
- * Corrects a number that the model wants to show in a chapter, or returns null if the journal doesn't support it. For
- * the kind "entry_count", the days are counted again. Any other number must be in the text of its moment.
+ * Corrects a number that the model wants to show in a chapter, or returns null if the journal doesn't support it. A
+ * number of the kind "entry_count" is replaced by the actual number of entries about the thread. Any other number must
+ * be in the text of its moment.
  */
 export function resolveChapterFigure(
   proposedFigure: ChapterFigure,
@@ -33,7 +34,7 @@ export function resolveChapterFigure(
   return momentText ? findFigureInMoment(figure, momentText) : null
 }
 
-/** Returns the figure as it is written in the moment, or null if the moment doesn't contain it. */
+/** Returns the figure (a number with its label) as it is written in the moment, or null if it isn't there. */
 function findFigureInMoment(figure: ChapterFigure, momentText: string): ChapterFigure | null {
   const value = normalizeForComparison(figure.value)
   const evidence = normalizeForComparison(figure.evidence ?? '')
@@ -55,8 +56,8 @@ function findFigureInMoment(figure: ChapterFigure, momentText: string): ChapterF
 const toVisibleText = (markdown: string) => momentMarkdownToPlainText(markdown).normalize('NFKC')
 
 /**
- * Converts the value with a word before it, and then removes that word. Alone, "- 3 °C" would be a list item in Markdown
- * and lose its minus sign.
+ * Converts the Markdown of a value to plain text. During the conversion, a word stands before the value. Without this
+ * word, "- 3 °C" would be a list item in Markdown and lose its minus sign.
  */
 function toVisibleValue(markdown: string): string {
   const wordBefore = 'x '

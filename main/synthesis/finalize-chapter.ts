@@ -63,8 +63,8 @@ export function finalizeSynthesisDocumentCitations(
 }
 
 /**
- * Joins everything in the chapter that cites a source: the paragraphs, which contain citation links, and a marker such
- * as "[[S3]]" for each item of a timeline or of the figures.
+ * Returns one text with all citations of the chapter. It consists of the paragraphs, which contain citation links, and
+ * of a marker such as "[[S3]]" for each item of a timeline or of the figures.
  */
 function collectCitingText({ scenes }: ChapterDocument): string {
   const texts: string[] = []
@@ -153,8 +153,8 @@ class SceneBuilder {
     const { registry } = this.#month
     const citations = [...this.#citations.values()]
     const text = this.#cleanParagraphs(paragraphs).join(CHAPTER_PARAGRAPH_SEPARATOR)
-    // Repair citations before linking the names of threads. A repaired citation turns the words before it into a link,
-    // and that is impossible if they already contain one.
+    // Repair citations before linking the names of threads. Repairing a citation turns the words before it into a link.
+    // That is impossible if these words already contain a link to a thread.
     const repairedText = repairBareCitationReferences(text, citations)
     const linkedText = registry.ensureFirstThreadNameLinks(repairedText)
     const validText = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linkedText), citations)

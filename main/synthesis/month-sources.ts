@@ -17,7 +17,6 @@ export interface MonthSources {
   /** The moments and threads that the chapter may cite. */
   registry: CitationRegistry
   images: ChapterImageCatalogItem[]
-  /** What is sent to the model. */
   promptPayload: object
 }
 
@@ -75,7 +74,8 @@ function byMomentCountAndName(a: ThreadSummary, b: ThreadSummary): number {
 }
 
 /**
- * Gives each moment and thread a citation key, and describes them for the model. Moments get the first keys, by date.
+ * Gives each moment and thread a citation key, and describes them for the model. The moments get their keys first, in
+ * the order of their dates.
  */
 function buildSynthesisPromptSources(
   sources: SynthesisMomentSource[],

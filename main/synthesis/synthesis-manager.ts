@@ -1,7 +1,7 @@
 /**
  * Writes a chapter for each month that is over, one at a time. Outdated chapters come first, then missing ones, and the
- * newest month comes first in both groups. It begins when everything from other devices is pulled, and no days are
- * being analysed.
+ * newest month comes first in both groups. The writing begins when the changes of other devices have been pulled and no
+ * days are being analysed.
  *
  * The window shows the queue state: "idle", then "running" with the month, and at the end "idle" again or "failed".
  */
@@ -47,12 +47,15 @@ export class SynthesisManager {
   #userId: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
-  /** Whether everything from other devices is pulled, and outdated chapters are marked. */
+  /** Whether the changes of other devices have been pulled, and outdated chapters have been marked. */
   #isPrepared = false
   /** Aborts the chapter that is being written. */
   #controller: AbortController | null = null
   #currentChapter: Promise<unknown> | null = null
-  /** How often the moments of each month have changed since the start. */
+  /**
+   * How often the moments of each month have changed since `start` was called. This shows whether a month has changed
+   * while its chapter was being written.
+   */
   readonly #revisions = new Map<MonthKey, number>()
   /**
    * Months for which the model has given no usable chapter. They are tried again when their moments change, or when the
@@ -109,7 +112,7 @@ export class SynthesisManager {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     this.#controller?.abort()
-    // Wait only for the chapter. `#run` may also be waiting for a sync, and then ends by itself.
+    // Wait only for the chapter. `#run` may still be waiting for a sync, but it ends by itself after that.
     await this.#currentChapter
     this.#userId = null
     this.#resetProgress()
@@ -130,7 +133,10 @@ export class SynthesisManager {
     this.#setQueueState(IDLE)
   }
 
-  /** Called when all background work is paused or resumed. When the user resumes it, refused months are tried again. */
+  /**
+   * Called when all background work is paused or resumed. When the user resumes the work, the months for which the
+   * model has given no usable chapter are tried again.
+   */
   #handlePolicyChange() {
     const wasBlocked = this.#isPolicyBlocked
     this.#isPolicyBlocked = analysisRequestPolicy.blocked
@@ -181,8 +187,8 @@ export class SynthesisManager {
   }
 
   /**
-   * Waits until everything from other devices is pulled, and marks outdated chapters. Returns false if no chapter can
-   * be written now.
+   * Waits until the changes of other devices have been pulled, and marks outdated chapters. Returns false if no chapter
+   * can be written now.
    */
   async #prepare(): Promise<boolean> {
     if (this.#isPrepared) return true

@@ -52,8 +52,8 @@ interface BackgroundWork {
 const currentWork = new AsyncLocalStorage<BackgroundWork | undefined>()
 
 /**
- * Runs listeners without the context of the current background work. Otherwise, work that they start would count as a
- * part of it.
+ * Runs listeners outside the current background work. Otherwise, work that a listener starts would count as a part of
+ * that background work.
  */
 const runOutsideBackgroundWork = <Result>(run: () => Result) => currentWork.run(undefined, run)
 
@@ -82,8 +82,8 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Call this before starting a user's work. If the user has changed, it ends the previous user's work, pause and
-   * cooldown.
+   * Call this before starting a user's work. If another user was signed in before, that user's work is aborted, and a
+   * pause or a wait after a rate limit ends.
    */
   setUser(userId: string): void {
     if (this.#userId !== null && this.#userId !== userId) this.resume()
@@ -91,9 +91,9 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Sets a check that runs when the AI service hasn't responded to a request. If the check finds that this computer is
-   * offline, for example because the laptop was closed, it should abort the signals that were passed to `run`.
-   * Otherwise, a second failure would pause all background work until the user resumes it.
+   * Sets a check that runs when the AI service hasn't responded to a request. The check should find out whether this
+   * computer is offline, for example because the laptop was closed. If it is, the check should abort the signals that
+   * were passed to `run`. Without that, a second failure would pause all background work until the user resumes it.
    */
   setConnectionCheck(check: () => Promise<unknown>): void {
     this.#checkConnection = check
@@ -222,7 +222,6 @@ export class AnalysisRequestPolicy {
   }
 }
 
-/** Returns whether the error shows that the AI service has responded to the request. */
 function hasServiceResponded(error: unknown): boolean {
   const responseErrors = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
   return isCausedByText(error) || responseErrors.some((responseError) => error instanceof responseError)

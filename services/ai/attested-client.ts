@@ -99,8 +99,8 @@ const createFetchDispatchers = () => fetch('data:,')
 
 /**
  * Removes the time limits of `fetch` in this process. Node.js ends a request after five minutes without data, but a
- * model may think for ten. There is no setting for this, so we replace the dispatchers. Every request in this program
- * therefore needs a timeout of its own.
+ * model may think for ten minutes. There is no setting for this, so we replace the dispatchers, which are the objects
+ * that open the connections of `fetch`. Every request in this program therefore needs a timeout of its own.
  */
 async function disableFetchTimeouts(): Promise<void> {
   await createFetchDispatchers()
@@ -110,7 +110,8 @@ async function disableFetchTimeouts(): Promise<void> {
     try {
       if (Dispatcher) dispatchers[key] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
     } catch {
-      // In Node.js 26, the first dispatcher only forwards to the second, and its constructor rejects these options.
+      // In Node.js 26, the constructor of the first dispatcher rejects these options. That does no harm, because this
+      // dispatcher only forwards requests to the second one.
     }
   }
 }

@@ -3,8 +3,8 @@
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 
 /**
- * The user's access token for the AI service. Work that may take longer than the token is valid passes a function
- * instead. It is called before every attempt, and returns null if nobody is signed in.
+ * The user's access token for the AI service. If the work may take longer than the token is valid, pass a function
+ * instead. The function is called before every attempt, and returns null if nobody is signed in.
  */
 export type AccessToken = string | (() => string | null | Promise<string | null>)
 

@@ -36,7 +36,7 @@ const DecisionAnswerSchema = z.discriminatedUnion('type', [
 ])
 const DecisionResponseSchema = z.object({ answers: z.array(DecisionAnswerSchema) })
 
-/** A `score` is a position in the question's `levels`. It starts at 0 and may lie between two levels. */
+/** A `score` is a position in the question's `levels`: 0 is the first level, 1.5 is between the second and third. */
 export type DecisionAnswer = z.infer<typeof DecisionAnswerSchema>
 
 /** The answers to a list of questions. Each answer has the same type as its question. */

@@ -1,6 +1,7 @@
 /**
  * Collects what the log may contain about an AI request: ids, numbers and short labels, but never any text of the
- * request or the response. These diagnostics are attached to an error or a result object, without changing it.
+ * request or the response. These diagnostics belong to an error or a result object. They are kept in a map, so that the
+ * object itself isn't changed.
  */
 
 import { AiProviderResponseError, AiRateLimitError, getErrorChain, TinfoilProxyPlaintextError } from './errors.ts'
@@ -17,7 +18,7 @@ export interface AiRequestDiagnostics {
   streaming?: boolean
   endpoint?: string
   timeoutMs?: number
-  /** The step at which the transport failed. An error with a phase has already been logged. */
+  /** The step at which the request failed in `transport.ts`. An error with a phase has already been logged there. */
   phase?: AiRequestPhase
   failurePhase?: 'output_validation'
   readyMs?: number

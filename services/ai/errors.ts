@@ -35,8 +35,8 @@ export class AiProviderResponseError extends Error {
 }
 
 /**
- * An error response, in plain text, from the proxy in front of the model's server. For example, the access token has
- * expired.
+ * An error response from the proxy in front of the model's server, for example because the access token has expired. It
+ * isn't encrypted, unlike the responses of the model's server.
  */
 export class TinfoilProxyPlaintextError extends Error {
   override readonly name = 'TinfoilProxyPlaintextError'

@@ -41,7 +41,7 @@ test.each([1, 3, 7, 1e6])('combines a response that arrives in pieces of %i byte
     'data: {"choices":\r\ndata: [{"index":0,"delta":{"content":"🐈‍⬛"}}]}\r\n\r\n',
     event({ index: 0, delta: { reasoning: 'hm' }, finish_reason: 'length' }),
     event({}, { choices: [], usage: { prompt_tokens: 2, completion_tokens: 3, total_tokens: 5 } }),
-    'data: [DONE]', // the empty line behind it is missing
+    'data: [DONE]', // the empty line after it is missing
   ].join('')
   expect(await read(text, { pieceBytes })).toEqual({
     id: 'c1',

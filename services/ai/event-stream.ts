@@ -14,7 +14,7 @@ export interface ChatStreamCallbacks {
   onToolCallStart?: (call: { index: number; id: string; name: string }) => void
 }
 
-/** A piece of the response. Any field may be missing or have another type. */
+/** A piece of a streamed response. The server may leave out any field, or send a value of the wrong type. */
 interface ChatCompletionChunk {
   id?: unknown
   object?: unknown
@@ -209,13 +209,13 @@ function finalizeToolCalls({ toolCalls }: PartialChoice): ChatToolCall[] {
   }))
 }
 
-/** Finds the empty line behind the first event. Returns null if that event is still incomplete. */
+/** Finds the empty line after the first event. Returns null if the event is still incomplete. */
 function getSseBoundary(buffer: string): { start: number; end: number } | null {
   const emptyLine = /\r\n\r\n|\n\n/.exec(buffer)
   return emptyLine && { start: emptyLine.index, end: emptyLine.index + emptyLine[0].length }
 }
 
-/** Returns the data of one event, or null if it has none, such as a comment. */
+/** Returns the data of one event, or null if the event has no data, for example because it is a comment. */
 function readSseData(event: string): string | null {
   const dataLines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'))
   if (dataLines.length === 0) return null

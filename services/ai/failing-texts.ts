@@ -3,9 +3,10 @@ import { AiTextFailedError, isCausedByText } from './errors.ts'
 const FIRST_WAIT_MS = 60_000
 
 /**
- * Remembers at which texts the AI service has failed, and when each may be tried again. The service may have been down,
- * so no text is given up. The first retry may follow at once, the second after one minute, and each later one after
- * twice the previous wait. A text is identified by a key, such as the id of its moment.
+ * Remembers the texts for which requests to the AI service have failed, and when each text may be sent again. The
+ * service may only have been down, so every text is tried again. The first retry may follow at once, the second after
+ * one minute, and each later one after twice the previous wait. A text is identified by a key, such as the id of its
+ * moment.
  */
 export class FailingTexts {
   readonly #postponements = new Map<string, { waitMs: number; until: number }>()
@@ -15,9 +16,9 @@ export class FailingTexts {
   }
 
   /**
-   * Returns the `isolateFailure` option for a request with these texts. It is `true` if the service has failed at all of
-   * them before: another failure then doesn't pause other work. It is "perhaps" if a failure could also mean that the
-   * service is down.
+   * Returns the `isolateFailure` option for a request with these texts. If requests have failed for each of the texts
+   * before, the option is `true`: the texts are probably the cause, so another failure doesn't pause other work.
+   * Otherwise the option is "perhaps", because a failure could also mean that the service is down.
    */
   getFailureIsolation(...keys: string[]): true | 'perhaps' {
     return keys.every((key) => this.#postponements.has(key)) || 'perhaps'

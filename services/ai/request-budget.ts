@@ -57,12 +57,15 @@ export function countChatRequestTokens({ messages, tools }: { messages: ChatMess
   return countSerializedRequestTokens({ messages, ...(tools?.length && { tools }) })
 }
 
-/** Returns whether the input is short enough to ask each of these questions about it. */
+/**
+ * Returns whether the input is short enough for the model, together with the longest of these questions. The model gets
+ * each question separately.
+ */
 export function fitsDecisionInput(input: string, questions: readonly unknown[]): boolean {
   return createDecisionTokenCounter({ input, questions }).fits(MAX_DECISION_INPUT_TOKENS)
 }
 
-/** Returns the request body to send. It is the unchanged `body` if that is short enough for the model. */
+/** Returns the body of the request, shortened if it is too long for the model. */
 export function fitTinfoilRequestBody(options: {
   path: string
   model: string
@@ -147,7 +150,7 @@ function fitText(texts: TextField[], countTokens: () => number, startTokens: num
   return totalTokens
 }
 
-/** Removes this many tokens. The longest text is cut first, by as much as is needed, and then the next. */
+/** Removes `tokensToRemove` tokens. The longest text is cut first, and the next one only if that isn't enough. */
 function cutLongestTexts(texts: MeasuredText[], tokensToRemove: number): void {
   const longestFirst = texts.toSorted((a, b) => b.tokens - a.tokens)
   let excessTokens = tokensToRemove

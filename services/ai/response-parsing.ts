@@ -1,10 +1,10 @@
-/** Functions for reading complete responses of the AI service. */
+/** Functions for reading a response of the AI service when all of it has arrived. */
 
 import { markAsCausedByText } from './errors.ts'
 
 /**
- * Runs code that reads a response, and marks its errors as caused by the text that was sent. The AI service did
- * respond, so requests with other texts may succeed.
+ * Runs code that reads a response of the AI service. If the code fails, the error is marked as caused by the text that
+ * was sent: the service did respond, so requests with other texts may succeed.
  */
 export function markErrorsAsCausedByText<Result>(read: () => Result): Result {
   try {
@@ -15,8 +15,8 @@ export function markErrorsAsCausedByText<Result>(read: () => Result): Result {
 }
 
 /**
- * Parses JSON from the AI service. The error of `JSON.parse` would quote the text, and so write parts of the journal
- * into the log.
+ * Parses JSON from the AI service. Throws an error with a fixed message, because the message of `JSON.parse` would
+ * quote the text, and parts of the journal would get into the log.
  */
 export function parseResponseJson(text: string): unknown {
   try {

@@ -18,8 +18,8 @@ export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
 }
 
 /**
- * Returns the beginning of the text, with at most `maximumTokens` tokens. It never cuts a character in half. If a text
- * already contains half an emoji and has to be shortened, that half becomes a replacement character.
+ * Returns the beginning of the text, with at most `maximumTokens` tokens. It never cuts a character in half. If the
+ * text is shortened and already contained half an emoji, a replacement character takes its place.
  */
 export function truncateTextTokens(text: string, maximumTokens: number): string {
   return getTokenUpperBound(text) <= maximumTokens ? text : truncateToTokens(text, maximumTokens)
@@ -29,8 +29,8 @@ const MAX_BLOCKING_MS = 10
 let lastYieldAt = 0
 
 /**
- * Call this between counting two texts, because counting blocks the main process. It regularly lets that process handle
- * other events, such as requests from the window.
+ * Call this after counting the tokens of a text and before counting the next one. Counting blocks the main process, so
+ * this function regularly lets the process handle other events, such as requests from the window.
  */
 export async function yieldToEventLoop(): Promise<void> {
   if (performance.now() - lastYieldAt <= MAX_BLOCKING_MS) return

@@ -1,11 +1,11 @@
 /**
  * Splits text into tokens with byte pair encoding, as the models do. A regular expression first splits the text into
- * words. A word that isn't a token itself starts as single bytes. The two neighbours that form the most common token
- * are then merged, again and again, until no two neighbours form a token.
+ * words. If a word isn't a token itself, it is split into its bytes. Then the two neighbours that form the most common
+ * token are merged, again and again, until no two neighbours form a token.
  *
  * The package `gpt-tokenizer`, which provides the pattern and the tokens, can do the same. But it keeps 200,000 strings
- * in a map, which needs 70 MB of memory and blocks the main process for a quarter of a second. Here, the tokens are
- * stored in three arrays of together 4 MB.
+ * in a map, which needs 70 MB of memory and blocks the main process for a quarter of a second. This file stores the
+ * tokens in three arrays, which need only 4 MB in total.
  */
 
 import { readFileSync } from 'node:fs'
@@ -22,11 +22,11 @@ const MAX_WORD_LENGTH = 256
 /** All known tokens. Their numbers are also their ranks: the lower the number, the more common the token. */
 interface Vocabulary {
   bytes: Uint8Array
-  /** The position in `bytes` where each token begins. It ends where the next one begins. */
+  /** The position in `bytes` where each token begins. A token ends where the next one begins. */
   tokenStarts: Uint32Array
   /**
-   * A hash table that finds a token by its bytes. It contains the token's number plus 1, and 0 in unused slots. If two
-   * tokens have the same hash, the second one uses the next free slot.
+   * A hash table that finds a token by its bytes. Each slot contains the number of a token plus 1, or 0 if the slot is
+   * unused. If two tokens have the same hash, the second one uses the next free slot.
    */
   hashTable: Int32Array
   wordPattern: RegExp
@@ -49,13 +49,13 @@ let vocabularyLoader: Generator<void, Vocabulary> | undefined
 interface Word {
   /** The position in the text where the word begins. */
   start: number
-  /** The UTF-8 bytes of the word. The array is longer than the word. */
+  /** The UTF-8 bytes of the word. Only the first `byteLength` bytes of the array belong to it. */
   bytes: Uint8Array
   byteLength: number
   /** The position in `bytes` where each part begins. The last part ends at `partStarts[partCount]`. */
   partStarts: Int32Array
   partCount: number
-  /** For each part, the token that it would form with the next part, or `NO_TOKEN`. */
+  /** For each part of the word: the token that it would form with the next part, or `NO_TOKEN` if there is none. */
   mergedTokens: Int32Array
 }
 
@@ -101,8 +101,8 @@ export function truncateToTokens(text: string, maximumTokens: number): string {
 }
 
 /**
- * Returns the text of the first tokens of a word, at most `maximumTokens`. Returns fewer if the last one would end
- * inside a character.
+ * Returns the text of the first `maximumTokens` tokens of a word, or of fewer tokens if the text would end inside a
+ * character.
  */
 function decodeFirstTokens({ bytes, partStarts }: Word, maximumTokens: number): string {
   let tokenCount = maximumTokens
@@ -115,7 +115,7 @@ function decodeFirstTokens({ bytes, partStarts }: Word, maximumTokens: number): 
 /** In UTF-8, all bytes of a character except the first one begin with the bits 10. */
 const isInsideCharacter = (bytes: Uint8Array, index: number) => ((bytes[index] as number) & 0xc0) === 0x80
 
-/** Returns the words of a text, each divided into tokens. All of them are the same object, so don't keep them. */
+/** Returns each word of a text, divided into tokens. The same object is reused for all words, so don't keep it. */
 function* splitIntoWords(text: string): Generator<Word> {
   const vocabulary = loadVocabulary()
   const { wordPattern } = vocabulary
@@ -189,7 +189,10 @@ function findPartToMerge({ mergedTokens, partCount }: Word): number {
   return bestPart
 }
 
-/** Removes the next part from both lists, so that this part extends to where the next one has ended. */
+/**
+ * Merges a part of the word with the next part. A part ends where the next one begins, so it is enough to remove the
+ * next part from both lists.
+ */
 function mergeWithNextPart(word: Word, part: number, vocabulary: Vocabulary): void {
   const { partStarts, mergedTokens, partCount } = word
   const nextPart = part + 1
@@ -249,8 +252,9 @@ function continueLoadingVocabulary(): Vocabulary | undefined {
 const TOKENS_PER_TURN = 5000
 
 /**
- * Reads the tokens from the package's file. Each line contains a token in Base64, a space and the token's number. The
- * lines are sorted by number. The generator pauses regularly, so that the process can handle other events.
+ * Reads the tokens from a file of the package `gpt-tokenizer`. Each line contains a token in Base64, a space and the
+ * token's number. The lines are sorted by number. The generator pauses regularly, so that the process can handle other
+ * events.
  */
 function* parseVocabularyFile(): Generator<void, Vocabulary> {
   const require = createRequire(import.meta.url)
@@ -289,8 +293,8 @@ function loadWordPattern(require: NodeJS.Require): RegExp {
   const { O200K_TOKEN_SPLIT_REGEX: pattern } = require('gpt-tokenizer/encodingParams/constants') as {
     O200K_TOKEN_SPLIT_REGEX: typeof O200K_TOKEN_SPLIT_REGEX
   }
-  // Copy the pattern into a plain regular expression. The package's own object searches the whole text again for each
-  // word.
+  // Copy the pattern into a plain regular expression. The one from the package belongs to a subclass of `RegExp` that
+  // searches the whole text again for each word.
   return new RegExp(pattern.source, pattern.flags)
 }
 

@@ -35,7 +35,7 @@ const MAX_BACKOFF_MS = 30_000
 export interface ProxyRequest {
   path: string
   model: string
-  /** The request as JSON text. It must be an object. */
+  /** The request: a JSON object as text. */
   body: string
   accessToken: AccessToken
   proxyUrl: string
@@ -53,7 +53,6 @@ interface Progress {
   phase: AiRequestPhase
   readyMs?: number
   retryCount: number
-  /** The last rate limit error of this request. */
   rateLimit?: AiRateLimitError
 }
 
@@ -158,7 +157,7 @@ async function fetchSecureResponse(
   if (!token) throw new AiSessionMissingError()
   const init = { method: 'POST', headers: createHeaders(request, token), body, signal }
   const response = await rejectOnAbort(client.fetch(normalizeProxyPath(path), init), signal)
-  // The error's text may never arrive, so the signal must be able to end the reading.
+  // The text of the error may never arrive, so stop reading when the signal is aborted.
   if (!response.ok) await rejectOnAbort(throwIfProxyError(response, requestId), signal)
   return response
 }

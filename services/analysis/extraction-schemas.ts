@@ -1,6 +1,7 @@
 /**
- * Schemas of the data that the analysis exchanges with the models and with its worker process. For a model, use
- * `strictObject`: it then gets exactly these fields, and a response with any other field is rejected.
+ * Schemas of the data that the analysis exchanges with the models and with its worker process. Use `strictObject` for
+ * the response of a model: the model is then told to return exactly these fields, and a response with any other field
+ * is rejected.
  */
 
 import { z } from 'zod'
@@ -43,7 +44,7 @@ export const ExtractedMomentDraftSchema = z.object({
 export const ExtractionDraftSchema = z.object({ moments: z.array(ExtractedMomentDraftSchema) })
 export type ExtractionDraft = z.infer<typeof ExtractionDraftSchema>
 
-// New threads, and updates of thread profiles.
+// The following schemas are for new threads and for updates of thread profiles.
 
 export const CuratorNewThreadSchema = z.strictObject({
   ref: NewThreadRefSchema,

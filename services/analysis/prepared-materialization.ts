@@ -1,6 +1,15 @@
 /**
- * The output of the worker process that converts extracted moments into the form in which they are stored. At present
- * it only contains moments with a name, a summary and a text. No request fills the other fields yet.
+ * The output of the worker process that converts extracted moments into the form in which they are stored.
+ *
+ * At present, it only contains moments with a name, a summary and a text, and in `core` the entry's text and the id of
+ * the analysis attempt. The other parts are not used yet, and always empty:
+ *
+ * - `newThreads`, `curation`, `historicalRelations` and `attachmentAssignments`
+ * - `quotes`, `significance` and `relatedThreadRefs` of a moment
+ * - `threadSnapshot` and `summaryUpdates` in `core`
+ *
+ * Later stages of the analysis find threads, quotes and images, and store them without this payload. They only share
+ * the types `NewThread` and `HistoricalRelation`.
  */
 
 import { z } from 'zod'
@@ -25,7 +34,7 @@ const momentSchema = z.object({
   summary: z.string(),
   /** Markdown. It may contain markers for text that refers to one of the related threads. */
   content: z.string(),
-  /** The same text as BlockNote's JSON. Older versions of the program read only this. */
+  /** The same text in the JSON format of the BlockNote editor. Older versions of the program read only this. */
   legacyDescription: z.string(),
   quotes: z.array(z.string()),
   significance: MomentSignificanceEnum.nullable(),
@@ -59,7 +68,10 @@ export interface ThreadSnapshot {
 }
 
 export interface PreparedMaterialization {
-  /** The data that the models worked with, to find out whether it has changed since. */
+  /**
+   * The entry's text and the threads as the models have read them. If they have changed since, nothing is stored.
+   * `summaryUpdates` contains new profiles of threads.
+   */
   core?: {
     entryContent: string
     attemptId?: string
@@ -89,8 +101,8 @@ export function validatePreparedMaterialization(payload: PreparedMaterialization
 }
 
 /**
- * Validates a payload from the first stage of the analysis, which has a `core`. It may contain threads with their
- * profiles, but nothing that later stages determine, such as quotes.
+ * Validates a payload with a `core`, which comes from the first stage of the analysis. It may contain threads with
+ * their profiles, but nothing that only later stages determine, such as quotes.
  */
 function validateCoreOnlyPayload(payload: PreparedMaterialization, core: NonNullable<PreparedMaterialization['core']>) {
   const { newThreads, curation, moments, attachmentAssignments = [] } = payload
@@ -104,7 +116,7 @@ function validateCoreOnlyPayload(payload: PreparedMaterialization, core: NonNull
   validateSummaryUpdates(core.summaryUpdates, { newRefs, relatedRefs })
 }
 
-/** Throws unless there is exactly one update for each thread of the payload. A new thread needs a profile. */
+/** Throws unless there is exactly one update for each thread of the payload. New threads must get a profile. */
 function validateSummaryUpdates(
   summaryUpdates: { threadRef: string; summary: string | null }[],
   { newRefs, relatedRefs }: { newRefs: string[]; relatedRefs: string[] },

@@ -3,8 +3,8 @@ import type { PreparedMaterialization, PreparedMoment } from '#services/analysis
 import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 
 /**
- * Converts the extracted moments into the form in which they are stored. The other lists of the result are always empty
- * at present.
+ * Converts the extracted moments into the form in which they are stored. The lists of threads, links and images are
+ * always empty at present, because later stages of the analysis find these.
  */
 export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
   const { core, curation, moments, historical_links, attachment_assignments = [] } = extraction
@@ -49,7 +49,7 @@ function toCamelCaseCore(core: NonNullable<ExtractionResult['core']>): PreparedM
   }
 }
 
-/** Returns the text as BlockNote's JSON, which older versions of the program read. */
+/** Returns the text in the JSON format of the BlockNote editor, which older versions of the program read. */
 export function toBlockJson(markdown: string): string {
   const text = markdown.trim()
   if (!text) return '[]'

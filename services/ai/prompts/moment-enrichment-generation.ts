@@ -6,7 +6,8 @@ const { maxQuotesPerMoment } = EXTRACTION_OUTPUT_LIMITS
 /**
  * This prompt is not used yet. The prompt in use is in `main/analysis/moment-enrichment.ts`.
  *
- * It rates how significant moments are, selects quotes, and finds the words that can link to their threads.
+ * It rates how significant each moment is, selects quotes, and finds the words in a moment that can become links to
+ * threads, which are recurring subjects such as a person or a hobby.
  */
 export const momentEnrichmentGenerationPrompt: PromptDefinition = {
   name: 'moment_enrichment_generation',

@@ -33,8 +33,8 @@ export class PromptService {
   }
 
   /**
-   * Creates the messages of a prompt. Throws an error if a variable of the template is missing, or if one is given that
-   * it doesn't use.
+   * Creates the messages of a prompt. Throws an error unless `variables` contains exactly the variables that the
+   * template uses.
    */
   async getPrompt(name: string, variables: Variables): Promise<{ messages: ChatMessage[] }> {
     const prompt = await this.fetchPrompt(name)
