@@ -42,7 +42,7 @@ export interface AppStateSnapshot {
   user: { id: string; email: string } | null
 }
 
-/** What a user can send to support. It contains only states, no token and no text from the journal. */
+/** A report that the user can send to support. It contains no access token and no text from the journal. */
 export interface Diagnostics {
   timestamp: string
   appState: AppStateSnapshot

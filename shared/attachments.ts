@@ -47,7 +47,7 @@ export interface ImportImageAttachmentInput {
 export interface ImportedImageAttachment {
   id: string
   entryId: string
-  /** The URL for the image block. */
+  /** The URL by which an image block refers to this image. */
   url: string
   name: string
   mimeType: string

@@ -113,7 +113,9 @@ export type ChapterFigures = z.infer<typeof chapterFiguresSchema>
 export type ChapterFigure = z.infer<typeof chapterFigureSchema>
 export type ChapterGalleryEdit = z.infer<typeof chapterGalleryEditSchema>
 
-/** Returns the chapter, or null if it is invalid. Its timeline can only contain existing days of the given month. */
+/**
+ * Returns the chapter, or null if it is invalid. All dates in its timeline must be valid and belong to the given month.
+ */
 export function validateChapterDocumentForPeriod(value: unknown, { key }: SynthesisPeriod): ChapterDocument | null {
   const { data: document } = chapterDocumentV1Schema.safeParse(value)
   if (!document || !isMonthKey(key)) return null

@@ -17,9 +17,9 @@ import {
 } from './citations.ts'
 
 /**
- * Pattern for the "[" at the beginning of a link. If several are open, it only matches the first one. Otherwise the
- * program would look for the end of a link after each of them, and would hang for seconds when a model repeats "[" in
- * an endless loop.
+ * Pattern for the "[" at the beginning of a link. If several "[" follow without a "]" between them, it only matches the
+ * first one. Otherwise the program would look for the end of a link after each of them, and would hang for seconds when
+ * a model repeats "[" in an endless loop.
  */
 export const LINK_START_PATTERN = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
 const ANCHOR = String.raw`${LINK_START_PATTERN}([^\]\r\n]*?)\]`
@@ -70,8 +70,8 @@ export function filterCitationsForContent(text: string, citations: ReflectionCit
 }
 
 /**
- * Keeps the first marker for each source, and reduces the others to their anchors. If a text has old and new markers
- * for the same source, the new one is kept.
+ * Keeps the first citation of each source, and replaces the others with their linked words. If a text cites the same
+ * source in both the old and the new format, the citation in the new format is kept.
  */
 export function keepFirstCitationLinkPerKey(text: string): string {
   const seen = new Set<string>()
@@ -91,7 +91,7 @@ export function keepFirstCitationLinkPerKey(text: string): string {
     })
 }
 
-/** Keeps only markers that refer to one of the given citations, and reduces the others to their anchors. */
+/** Keeps only the markers that refer to one of the given citations. The others are replaced with their linked words. */
 export function stripUnresolvedCitationMarkers(text: string, citations: CitationKeys): string {
   const knownKeys = collectKeys(citations)
   return removeMarkersWithSeveralKeys(text)
@@ -108,7 +108,7 @@ export function stripUnresolvedCitationMarkers(text: string, citations: Citation
     .replace(LEGACY_CITATION_MARKER_PATTERN, (marker, key: string) => (knownKeys.has(key) ? marker : ''))
 }
 
-/** Reduces markers such as `[the lake](citation:S1, S2)` to their anchors. */
+/** Replaces markers such as `[the lake](citation:S1, S2)` with their linked words ("the lake"). */
 function removeMarkersWithSeveralKeys(text: string): string {
   const toAnchor = (_marker: string, anchor: string) => citationContentToPlainText(anchor)
   return text
@@ -117,7 +117,10 @@ function removeMarkersWithSeveralKeys(text: string): string {
     .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
 }
 
-/** Reduces all markers to their anchors. The last marker may still be incomplete, because the AI is writing it. */
+/**
+ * Replaces each citation with the words that it links. The last citation may still be incomplete, because the AI is
+ * writing it.
+ */
 export function citationContentToPlainText(text: string): string {
   const toAnchor = (_marker: string, anchor: string) => anchor.trim()
   return text
@@ -140,20 +143,24 @@ const MAX_REPAIRED_CITATION_LENGTH = 180
  */
 const CLAUSE_START = String.raw`(?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*`
 const CLAUSE = String.raw`(?=[^\s.!?;:,])[^.!?;:,\n]*?\S`
-/** Matches a clause with a key after it, such as "we went home [S3]" in "It rained, we went home [S3]." */
+/**
+ * Matches a clause that is followed by the key of a source, such as "we went home [S3]" in "It rained, we went home
+ * [S3]."
+ */
 const BARE_CITATION_REFERENCE_PATTERN = new RegExp(
   String.raw`(${CLAUSE_START})(${CLAUSE})\s+\[(S\d+)\](?!\(citation:)`,
   'g',
 )
 /**
- * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them: "home [S1]." becomes "home." The
- * space after them is kept, even before punctuation: French has a space before "!", and ".NET" begins with a full stop.
+ * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them, so that "home [S1]." becomes
+ * "home." A space after the brackets is always kept, because it can belong to the text: French has a space before "!",
+ * and a word such as ".NET" begins with a full stop.
  */
 const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
 
 /**
- * Repairs citations without an anchor, because some models only write a key after a sentence: "We went home [S3]." The
- * words before the key become the anchor. Keys that can't be repaired are removed.
+ * Some models write only a key after a sentence: "We went home [S3]." This function turns the words before the key into
+ * a link to the source. Keys for which this isn't possible are removed.
  */
 export function repairBareCitationReferences(text: string, citations: CitationKeys): string {
   const textWithBareKeys = unlinkCitationKeys(text)
@@ -170,10 +177,14 @@ function unlinkCitationKeys(text: string): string {
     .replace(LEGACY_CITATION_MARKER_PATTERN, '[$1]')
 }
 
-/** Removes the keys after clauses, and links the last words of each clause to the source if it is known. */
+/**
+ * Removes each key after a clause. If the key belongs to a known source, the last words of the clause become a link to
+ * it.
+ */
 function linkClausesBeforeKeys(text: string, knownKeys: ReadonlySet<string>): string {
   return text.replace(BARE_CITATION_REFERENCE_PATTERN, (_match, clauseStart: string, clause: string, key: string) => {
-    // An anchor can't contain brackets, so text with a link or another marker can't become one.
+    // The linked words of a citation can't contain brackets. So a clause that contains a link or another citation can't
+    // be linked.
     const canBeAnchor = !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
     if (!knownKeys.has(key) || !canBeAnchor) return clauseStart + clause
     const anchorStart = getRepairedCitationAnchorStart(clause)

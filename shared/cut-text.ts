@@ -5,7 +5,7 @@ export function sliceText(text: string, start: number, end: number): string {
 
 export const cutText = (text: string, length: number) => sliceText(text, 0, length)
 
-/** Shortens a text to at most `length` characters. If something is missing, it ends with "…". */
+/** Shortens a text to at most `length` characters. A shortened text ends with "…". */
 export function truncate(text: string | null | undefined, length: number): string {
   if (!text || text.length <= length) return text ?? ''
   return `${cutText(text, length - 1).trimEnd()}…`

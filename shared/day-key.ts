@@ -1,7 +1,7 @@
-/** A calendar day of the user, "YYYY-MM-DD". */
+/** A calendar day in the user's time zone, such as "2026-02-28". */
 export type DayKey = string
 
-/** A calendar month of the user, "YYYY-MM". */
+/** A calendar month in the user's time zone, such as "2026-02". */
 export type MonthKey = string
 
 /** Checks only the format: "2026-02-31" matches, although there is no such day. */

@@ -14,7 +14,8 @@ export function isImageRefusal(message: string): boolean {
 }
 
 /**
- * Returns each image of an entry once, in the order of the page. Returns an empty list if the content can't be read.
+ * Returns each image of an entry once, in the order in which the entry shows them. Returns an empty list if the content
+ * can't be read.
  */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
   const namesById = new Map<string, string>()
@@ -42,7 +43,7 @@ export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
   return new Set(getEntryAttachmentReferences(blocks).map(({ id }) => id))
 }
 
-/** Returns the URLs of all image blocks, even if they aren't images of the journal. */
+/** Returns the URLs of all image blocks, including those of images that aren't stored in the journal. */
 export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
   const urls = new Set<unknown>()
   for (const { type, props } of walkBlocks(blocks)) {

@@ -7,8 +7,8 @@ import type { EntryReflectionAnchorContext } from './chats.ts'
 import type { DayKey } from './day-key.ts'
 
 /**
- * Returns the part of an entry that a reflection is about. Understands all three stored formats. Returns null if it is
- * invalid.
+ * Returns the part of an entry that a reflection is about. Understands all three stored formats. Returns null if the
+ * stored value is invalid.
  */
 export function normalizeEntryReflectionAnchorContext(stored: unknown): EntryReflectionAnchorContext | null {
   if (typeof stored !== 'object' || stored === null) return null
@@ -82,9 +82,9 @@ export function parseEntryReflectionTriggerContent(content: string): EntryReflec
 }
 
 /**
- * Replaces the part of the entry that the user asked about, in the first message of an older reflection. Tags in the
- * new text are escaped. `replace` gets the new text from a function, because "$&" would have a special meaning in a
- * string.
+ * The first message of an older reflection contains the part of the entry that the user asked about. This function
+ * replaces that part with a new text, and escapes the tags in the new text. `replace` gets the new text from a
+ * function, because "$&" would have a special meaning in a string.
  */
 export function replaceFocusedWriting(content: string, focusedMarkdown: string): string {
   const json = JSON.stringify(focusedMarkdown).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e')
@@ -92,7 +92,10 @@ export function replaceFocusedWriting(content: string, focusedMarkdown: string):
   return content.replace(/<focused_writing>[\s\S]*?<\/focused_writing>/, () => element)
 }
 
-/** Returns the text of an element, which contains a JSON string. Returns null if the element is missing or invalid. */
+/**
+ * Returns the text of the element `name`, which is written as a JSON string. Returns null if the element is missing or
+ * its JSON is invalid.
+ */
 function readElement(content: string, name: string): string | null {
   const [, afterOpeningTag] = splitAtFirst(content, `<${name}>`) ?? []
   const [json] = splitAtFirst(afterOpeningTag ?? '', `</${name}>`) ?? []

@@ -48,9 +48,15 @@ export const foldForSearch = (text: string) => foldWithOriginalPositions(text).f
 
 interface FoldedText {
   folded: string
-  /** For each UTF-16 code unit of `folded`, the start of its original character. Missing if no position has changed. */
+  /**
+   * For each UTF-16 code unit of `folded`, the position in the original text where its character begins. Missing if no
+   * position has changed.
+   */
   originalStarts?: number[]
-  /** For each UTF-16 code unit of `folded`, the end of its original character. Missing if no position has changed. */
+  /**
+   * For each UTF-16 code unit of `folded`, the position in the original text where its character ends. Missing if no
+   * position has changed.
+   */
   originalEnds?: number[]
 }
 
@@ -78,7 +84,9 @@ function foldWithOriginalPositions(text: string, foldCharacter = removeAccents):
 }
 
 /**
- * Adds a separate accent to the range of the character before it. That character may have several folded code units.
+ * In some texts, an accent is a character of its own, after its letter. This function extends the range of the letter,
+ * so that the range includes the accent. The folded letter can consist of several code units, and each of them gets the
+ * new end.
  */
 function extendPreviousCharacter(originalEnds: number[], previousEnd: number, newEnd: number): void {
   for (let unit = originalEnds.length - 1; originalEnds[unit] === previousEnd; unit--) originalEnds[unit] = newEnd

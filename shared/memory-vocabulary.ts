@@ -18,7 +18,10 @@ export type MomentSignificance = z.infer<typeof MomentSignificanceEnum>
 
 export const LEGACY_SIGNIFICANCE_SCORES: Record<MomentSignificance, number> = { low: 0.33, medium: 0.66, high: 1 }
 
-/** Returns the score if it is valid, otherwise the score that matches the older category. */
+/**
+ * Returns the score if it is valid. Otherwise returns the score for `significance`, the category that earlier versions
+ * of the program stored.
+ */
 export function normalizeMomentSignificanceScore(score: unknown, significance: unknown): number | null {
   if (typeof score === 'number' && score >= 0 && score <= 1) return score
   const category = MomentSignificanceEnum.safeParse(significance)

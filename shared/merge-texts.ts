@@ -49,7 +49,10 @@ interface MergedBlocks {
   olderBlocks: BlocksById
   /** All blocks of the merged text, but without their order. */
   mergedBlocks: BlocksById
-  /** The older versions of blocks that couldn't be merged, by the id of the block. Each copy has an id of its own. */
+  /**
+   * If two versions of a block can't be merged, the merged text also gets a copy of the older version. This map
+   * contains these copies by the id of the original block. Each copy has a new id.
+   */
   copies: BlocksById
 }
 
@@ -65,8 +68,8 @@ function mergeLists(merge: MergedBlocks, newerList: EntryBlock[], olderList: Ent
 }
 
 /**
- * Returns the blocks that the older text adds to a list. `addedBefore` has them by the id of the block before which
- * they are inserted.
+ * Finds the blocks that the older text adds to a list. `addedBefore` contains the blocks to insert before a block of
+ * the newer text, by the id of that block. `addedAtEnd` contains the blocks for the end of the list.
  */
 function groupAddedBlocks(merge: MergedBlocks, newerList: EntryBlock[], olderList: EntryBlock[]) {
   const newerIds = new Set(newerList.map(idOf))
@@ -83,8 +86,9 @@ function groupAddedBlocks(merge: MergedBlocks, newerList: EntryBlock[], olderLis
 }
 
 /**
- * Returns the blocks to insert for a block of the older text. If the newer text has this block as well, the older
- * version is only inserted if the two versions couldn't be merged. It is then a copy with its own id.
+ * Returns the blocks that a block of the older text adds to the merged text. If the newer text also has this block,
+ * nothing is added, unless the two versions couldn't be merged. In that case, a copy of the older version is added,
+ * with its own id.
  */
 function findAddedBlocks(merge: MergedBlocks, block: EntryBlock): EntryBlock[] {
   const { newerBlocks, mergedBlocks, copies } = merge
@@ -126,11 +130,12 @@ function mergeSharedBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, ol
 }
 
 /**
- * Adds blocks to the merged text. Another device may have merged the same two versions of a block before, and have
- * given them other ids. So a block is only added if it can't be merged with another version of the same original block.
+ * Adds blocks to the merged text. If the merged text already has another version of a block, the two are merged if
+ * possible, so that the same text doesn't appear twice. Their ids can differ, because another device may have merged
+ * the same texts before.
  */
 function addBlocks(mergedBlocks: BlocksById, newBlocks: EntryBlock[]): void {
-  /** The ids of all versions of a block in the merged text, by the id of the original block. */
+  /** For the id of each original block, the ids of this block and its copies in the merged text. */
   const versionIds = new Map<string, string[]>()
   for (const id of mergedBlocks.keys()) {
     versionIds.set(originalIdOf(id), [...(versionIds.get(originalIdOf(id)) ?? []), id])
@@ -145,7 +150,6 @@ function addBlocks(mergedBlocks: BlocksById, newBlocks: EntryBlock[]): void {
   }
 }
 
-/** Merges a block with the first version that it can be merged with. Returns null if there is none. */
 function mergeWithAny(versions: EntryBlock[], block: EntryBlock): EntryBlock | null {
   for (const version of versions) {
     const merged = mergeBlock(undefined, version, block)
@@ -155,8 +159,8 @@ function mergeWithAny(versions: EntryBlock[], block: EntryBlock): EntryBlock | n
 }
 
 /**
- * Returns the blocks that only one text has. Leaves out blocks that the other text has deleted, unless the first text
- * has added something to them.
+ * Returns the blocks that are in `blocks`, but not in `otherBlocks`. Leaves out a block that was deleted from the other
+ * text, unless the user has added something to it in this text.
  */
 function findNewBlocks(blocks: BlocksById, otherBlocks: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
   const newBlocks: EntryBlock[] = []
@@ -168,8 +172,8 @@ function findNewBlocks(blocks: BlocksById, otherBlocks: BlocksById, commonBlocks
 }
 
 /**
- * Merges two versions of a block. The result has the id of the newer one. Returns null if each version contains
- * something that would be lost.
+ * Merges two versions of a block. The result has the id of the newer one. Returns null if the versions can't be merged
+ * without losing something.
  */
 function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: EntryBlock): EntryBlock | null {
   const [commonValues, newerValues, olderValues] = [
@@ -187,7 +191,7 @@ function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: En
     merged[key] = completeVersion === 'older' ? olderValues[key] : newerValues[key]
   }
   const { type, content, ...props } = merged
-  // Only this type of block can show that it is checked.
+  // Only a `checkListItem` block can show that it is checked.
   const mergedType = props.checked ? 'checkListItem' : (type as string)
   return { ...newer, type: mergedType, props, content }
 }
@@ -202,8 +206,9 @@ function findCompleteVersion(common: unknown, newer: unknown, older: unknown): '
 }
 
 /**
- * Returns whether the user has added something to a block since the common version. If the other text has deleted the
- * block, it is only restored in this case. A new colour, for example, is no reason to restore it.
+ * Returns whether the user has added something to a block since the common version. If the block was deleted from the
+ * other text, it is only restored if the user has added something to it. A new colour, for example, is no reason to
+ * restore it.
  */
 function hasNewContent(block: EntryBlock, common: EntryBlock | undefined): boolean {
   if (!common) return true
@@ -241,8 +246,9 @@ function valueToText(value: unknown): string {
 }
 
 /**
- * Returns the id for the copy of a block. It depends only on the block's content, so all devices that merge the same
- * texts choose the same id, and the copy appears only once.
+ * If two versions of a block can't be merged, the merged text gets a copy of the older one. Returns the id for this
+ * copy. The id depends only on the block's content, so all devices that merge the same texts choose the same id, and
+ * the copy appears only once.
  */
 const createCopyId = (block: EntryBlock) => `${originalIdOf(idOf(block))}~${hashBlock(block)}`
 

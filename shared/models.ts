@@ -1,10 +1,8 @@
 /**
- * The AI models that the program uses, with the length of their context windows. For the models that the user can
- * choose for reflections, it also lists the reasoning efforts. The keys of `MODELS` are the ids that the AI service
- * uses.
+ * Lists the AI models that the program uses, and the length of their context windows. Models that the user can choose
+ * for reflections also have a list of reasoning efforts. The keys of `MODELS` are the ids that the AI service uses.
  */
 
-/** All reasoning efforts, from the lowest to the highest. */
 export const REFLECT_REASONING_EFFORT_VALUES = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
 export type ReflectReasoningEffort = (typeof REFLECT_REASONING_EFFORT_VALUES)[number]
 
@@ -128,7 +126,10 @@ export function isReflectModelAvailable(model: string | null | undefined, provid
   return config?.reflectModel === true && (!provider || config.provider === provider)
 }
 
-/** Returns the current id of a stored model, or null if the user can no longer choose it. */
+/**
+ * Returns the current id of a model, since the stored id may be an older one. Returns null if the user can no longer
+ * choose the model.
+ */
 export function migrateReflectModel(model: string | null | undefined): ReflectModel | null {
   const currentId = model === 'kimi-k3' ? 'kimi-k3-1-pro' : model
   return isReflectModelAvailable(currentId) ? currentId : null
@@ -149,8 +150,8 @@ export function isReflectReasoningEffortSupported(model: string, effort: string)
 }
 
 /**
- * Returns the given effort if the model supports it. Otherwise returns the default, or else the highest effort of the
- * model.
+ * Returns the given effort if the model supports it. Otherwise returns the default effort. If the model doesn't support
+ * that either, returns the model's highest effort.
  */
 export function normalizeReflectReasoningEffort(model: string, effort?: string | null): ReflectReasoningEffort {
   const supportedEfforts = getReflectReasoningEffortOptions(model).map(({ value }) => value)

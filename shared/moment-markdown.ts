@@ -11,12 +11,12 @@ export function momentMarkdownToPlainText(markdown: string | null | undefined): 
   return text.replace(/\s+/g, ' ').trim()
 }
 
-/** The number of characters to convert. Lists show far fewer, but the URLs of links count as well and aren't shown. */
+/** The number of characters to convert. Lists show far fewer, but the text can contain long URLs that aren't shown. */
 const MAX_PREVIEW_LENGTH = 4000
 
 /**
- * Converts only the beginning of a text, for previews in lists. Parsing a whole text can be slow, because it can be as
- * long as a book.
+ * Converts only the beginning of a text, for previews in lists. A text can be as long as a book, and parsing all of it
+ * would be slow.
  */
 export const markdownToPreviewText = (markdown: string | null | undefined) =>
   momentMarkdownToPlainText(markdown && cutText(markdown, MAX_PREVIEW_LENGTH))

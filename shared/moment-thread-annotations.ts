@@ -15,7 +15,7 @@ const THREAD_REFERENCE_MARKER_KEY_PATTERN = /^T\d+$/
 const MARKER_START = String.raw`\[\[\s*(T\d+(?:\s*,\s*T\d+)*)\s*`
 const THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\|([^\r\n]*?)\]\]`, 'g')
 const STANDALONE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\]\]`, 'g')
-/** Matches a marker at the end of a text that is incomplete, such as "[[T1|my sis". */
+/** Matches an incomplete marker at the end of a text, such as "[[T1|my sis". */
 const INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\|((?:(?!\]\])[^\r\n])*)$`)
 
 /** A range of characters in a text. `end` is the position after the last character. */
@@ -40,7 +40,7 @@ export function parseMarkerKeys(keys: string): string[] {
     .filter((key) => THREAD_REFERENCE_MARKER_KEY_PATTERN.test(key))
 }
 
-/** Replaces markers such as "[[T1|my sister]]" by their words. */
+/** Replaces each marker, such as "[[T1|my sister]]", with the words in it ("my sister"). */
 export function threadReferenceSyntaxToPlainText(text: string): string {
   return text
     .replace(THREAD_REFERENCE_MARKER_PATTERN, '$2')
@@ -108,9 +108,7 @@ export function materializeMomentThreadAnnotations(content: string, threadIdsByK
   )
 }
 
-/**
- * Returns every occurrence of the given words. Returns none if they contain a line break or the brackets of a marker.
- */
+/** Returns every occurrence of the given words. Returns none if the words contain a line break, "[[" or "]]". */
 export function findTextRanges(content: string, anchor: string): TextRange[] {
   const words = anchor.trim()
   if (!words || /[\n\r]|\[\[|\]\]/.test(words)) return []
@@ -181,8 +179,8 @@ function insertLinks(text: string, links: TextLink[]): string {
 const cannotContainLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 'code'].includes(type)
 
 /**
- * Returns the positions of all Markdown nodes that match. Returns none if the parser fails, because blocks are nested
- * too deeply.
+ * Returns the positions of all Markdown nodes that match. If blocks are nested too deeply, the parser fails, and the
+ * list is empty.
  */
 function findNodeRanges(markdown: string, isMatch: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
   const ranges: TextRange[] = []

@@ -81,7 +81,7 @@ export function isSameMomentText(a: string | null, b: string | null): boolean {
 }
 
 function textWithoutThreadLinks(markdown: string | null): string | null {
-  // The text of a link has additional backslashes, which stay when the link is removed. So compare both texts without
-  // backslashes.
+  // The text of a link has additional backslashes, which stay when the link is removed. Remove them and all others, so
+  // that the result can be compared with a text that never had links.
   return markdown && removeMarkdownEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

@@ -1,4 +1,3 @@
-/** The steps of the first start, in their order. */
 export const ONBOARDING_STEPS = [
   'ENCRYPTION_SETUP',
   'RECOVERY_KEY_SETUP',

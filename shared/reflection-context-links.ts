@@ -1,6 +1,6 @@
 /**
- * Links to parts of the journal that the user adds to a message, so that the AI reads them. A message contains them as
- * Markdown links to a host that can never exist on the internet:
+ * The user can add parts of the journal to a message, so that the AI reads these parts. The message contains a Markdown
+ * link for each part, to a host that can never exist on the internet:
  *
  *     What changed since [the lake](https://context.orvale.invalid/moment/9b1c…)?
  *
@@ -18,8 +18,8 @@ export const REFLECTION_CONTEXT_LINK_PREFIX = 'https://context.orvale.invalid/'
 export const MAX_REFLECTION_CONTEXT_SOURCES = 6
 
 /**
- * What a link refers to. A link to another reflection refers to one message. The AI also reads the prompt or the reply
- * that belongs to it.
+ * What a link refers to. A link to another reflection refers to one of its messages. If this message is a prompt, the
+ * AI also reads the reply to it, and the other way round.
  */
 export type ReflectionContextLink =
   | { kind: 'moment' | 'thread'; id: string }

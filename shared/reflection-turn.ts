@@ -59,7 +59,6 @@ export interface ReflectionTurnSnapshot {
   startedAt: string
   completedAt: string | null
   error: ReflectionTurnError | null
-  /** The stored reply, or null if it hasn't been stored yet. */
   assistantMessage: PersistedAssistantMessage | null
   updatedAt: string
 }

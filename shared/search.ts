@@ -18,7 +18,10 @@ export interface SearchResult {
   /** The name of a moment, thread or reflection, or the day of an entry. */
   name: string
   date: string
-  /** "draft" for an unfinished entry, or the type of a thread. Otherwise usually empty. */
+  /**
+   * "draft" for an unfinished entry, and the thread's type for a thread. Empty for other results, except for some old
+   * moments.
+   */
   type: string
   updated_at: string
   excerpt: string | null

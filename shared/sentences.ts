@@ -23,13 +23,14 @@ const NO_SENTENCE_END = new RegExp(
     // Titles, but not units as in "Ran for 1 hr. Then bed."
     '(?<!\\d )(?:Ms|Fr|Hr)\\.',
     '(?:approx|kl|op|pp?|vol)\\.(?=\\s+\\d)',
-    // Initials such as "J. R. Ewing" and "z. B.", but not "We met at Joe's. J. paid."
+    // Initials and abbreviations of single letters, such as "J. R. Ewing" and "z. B.", but not "We met at Joe's. J.
+    // paid."
     "(?<!\\p{L}['’])\\p{L}\\.(?:\\s+\\p{L}\\.)+",
     // Dates such as "24. Dezember", "24./25. Dez. 2026" and "3. 5. 2026", but not "Up at 7. 5.2 km by the river."
     `(?:\\d{1,2}\\\\?\\.[\\s/]*){1,4}(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
     // Dates such as "Dec. 24"
     `(?:${SHORT_MONTH})\\.(?=\\s+\\d)`,
-    // A number at the beginning of a line, as in "12. Regen"
+    // A number at the beginning of a line, such as the day in "12. Regen" (German for "12th: rain")
     '^\\s*\\d+\\\\?\\.',
   ].join('|')})`,
   'giu',
@@ -38,9 +39,9 @@ const NO_SENTENCE_END = new RegExp(
 /** Matches a full stop before a number, where the segmenter doesn't split: "Finished work. 2 hours of piano." */
 const END_BEFORE_NUMBER = /\.(?=\s+\d)/g
 /**
- * Matches a full stop before a lower-case letter, where the segmenter doesn't split either. This is for texts that are
- * written without capital letters. A number at the beginning of a line doesn't match, since it is probably a date: "24.
- * grudnia".
+ * Matches a full stop before a lower-case letter, where the segmenter doesn't split. This is for texts that are written
+ * without capital letters. A full stop after a number at the beginning of a line doesn't match, since the number is
+ * probably part of a date, as in the Polish "24. grudnia".
  */
 const END_BEFORE_LOWER_CASE = /(?<=\p{L}{2}|\p{L} [\d:]{1,5})\.(?=\s+\p{Ll})/gu
 const HAS_CAPITALISED_SENTENCE = /(?:^\P{L}*|[.!?]\s+)\p{Lu}/u

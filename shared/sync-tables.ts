@@ -91,8 +91,8 @@ export const NATURAL_KEYS: {
   [Table in SyncedTable]?: {
     columns: string[]
     /**
-     * Whether a deleted row also prevents a second row with the same values. The program restores such a row instead of
-     * creating a new one.
+     * Whether deleted rows count as well. If a deleted row has the same values in these columns, the program restores
+     * it instead of creating a second row.
      */
     includesDeletedRows?: true
   }

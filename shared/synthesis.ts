@@ -85,9 +85,15 @@ export interface ChapterGalleryOptions {
 
 export interface SaveChapterGalleryInput {
   period: SynthesisPeriod
-  /** The id of a scene, or of a gallery that the user saved earlier. */
+  /**
+   * The id of the chapter's section (scene) whose images the user has chosen. If this section no longer exists, the id
+   * of the gallery that the user saved for it.
+   */
   targetId: string
-  /** The `updated_at` of the chapter that the user has edited. */
+  /**
+   * The `updated_at` that the chapter had when the user began to choose images. If the chapter has changed since then,
+   * the gallery isn't saved.
+   */
   expectedUpdatedAt: string
   /** Null deletes the user's choice, and shows the automatically chosen images again. */
   gallery: ChapterGallery | null

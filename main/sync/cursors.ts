@@ -45,7 +45,10 @@ export function setGcEpoch(gcEpoch: string): void {
     .run(GC_META_KEY, requireGcEpoch(gcEpoch))
 }
 
-/** Returns whether a sync cycle has ever succeeded on this device. Every successful cycle stores the GC epoch. */
+/**
+ * Returns whether a sync cycle has ever succeeded on this device. Until then, the garbage collection (GC) epoch is
+ * null, because only a successful cycle stores it.
+ */
 export const hasSyncedOnce = () => getGcEpoch() !== null
 
 export function requireGcEpoch(gcEpoch: string): string {

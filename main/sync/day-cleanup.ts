@@ -62,7 +62,8 @@ function reconcileImagesAndAnalysis(day: AnalysisEntry): SynthesisPeriod[] {
 
 /** Returns whether the analysis of a merged day has to be deleted, because it belongs to an earlier text. */
 function isAnalysisOutdated({ id, is_finished }: EntryRow): boolean {
-  // An analysis of the merged text can only have been started on this device, so its row isn't synced yet.
+  // An analysis of the merged text can only have been started on this device, so its row isn't synced yet. A synced
+  // analysis therefore belongs to an earlier text.
   const hasAnalysisOfEarlierText = hasSyncedAnalysis(id)
   return !is_finished || hasAnalysisOfEarlierText
 }
@@ -74,8 +75,8 @@ function hasSyncedAnalysis(entryId: string): boolean {
 }
 
 /**
- * Returns whether a deleted day still has an analysis or moments. Another device may have found them before it pulled
- * the deletion of the day.
+ * Returns whether a deleted day still has an analysis or moments. Another device may have analysed the day before it
+ * pulled the deletion.
  */
 function hasAnalysisOrMoments(entryId: string): boolean {
   const results = getDatabase().prepare(`

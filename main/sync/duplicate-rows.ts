@@ -50,7 +50,10 @@ function updateReferences(table: SyncedTable, oldId: string, newId: string) {
   }
 }
 
-/** Tells the windows that the entry of a day has another id now. No trigger writes this into `change_logs`. */
+/**
+ * Tells the windows that the entry of a day has another id now. No trigger writes this change into `change_logs`, so
+ * this function does.
+ */
 function logNewEntryId(oldId: string, newId: string) {
   getDatabase()
     .prepare(`
@@ -61,9 +64,9 @@ function logNewEntryId(oldId: string, newId: string) {
 }
 
 /**
- * Changes the id of a local row to `remoteId`, because the backend already has a row for the same thing with this id.
- * The row becomes dirty. Does nothing if this device still has a deleted row with that id: the deletion has to reach
- * the backend first.
+ * Call this if the backend already has a row for the same thing, but with another id. Changes the id of the local row
+ * to the backend's id, `remoteId`, and marks the row as dirty. Does nothing if this device still has a deleted row with
+ * that id: the deletion has to reach the backend first.
  */
 export function adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void {
   getDatabase().transaction(() => {

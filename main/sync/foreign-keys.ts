@@ -13,7 +13,6 @@ export interface ForeignKey {
   parent: SyncedTable
   /** Whether SQLite itself updates the column when the parent gets another id (`on update cascade`). */
   cascadesIdChange: boolean
-  /** Whether `table` is a synced table. */
   isSynced: boolean
 }
 

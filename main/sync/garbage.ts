@@ -25,7 +25,8 @@ type IdAndDeletion = Pick<LocalSyncRecord, 'id' | 'deleted_at'>
 const GC_BATCH_SIZE = 200
 
 /**
- * The plus keeps SQLite from using the index on `sync_status`. It would be slow, because nearly all rows are synced.
+ * The plus keeps SQLite from using the index on `sync_status`. With this index, the query would be slow, because nearly
+ * all rows are synced.
  */
 const IS_SYNCED_SQL = "+sync_status = 'synced'"
 
@@ -37,7 +38,7 @@ function isReferencedSql(table: SyncedTable): string {
   return conditions.join(' or ') || 'false'
 }
 
-/** Deletes some of the tombstones from before the epoch. Returns whether there may be more. */
+/** Permanently removes some of the rows that were soft-deleted before `gcEpoch`. Returns whether there may be more. */
 export function garbageCollectLocal(gcEpoch: string): boolean {
   requireGcEpoch(gcEpoch)
   let quota = GC_BATCH_SIZE
@@ -71,10 +72,11 @@ export function listSyncedRows(table: SyncedTable, afterId: string | null, limit
 }
 
 /**
- * Handles synced rows that the backend doesn't have:
- * - Rows from before the epoch were deleted on another device, and the backend has already removed them. They are
- *   deleted on this device, too, unless another row still refers to them.
- * - All others were lost by the backend. They become dirty, so that they are pushed again.
+ * Handles synced rows that the backend doesn't have. The backend has permanently removed deleted rows from before
+ * `gcEpoch`, so there are two cases:
+ * - Rows from before this time were deleted on another device. They are deleted on this device, too, unless another row
+ *   still refers to them.
+ * - All other rows were lost by the backend. They become dirty, so that they are pushed again.
  */
 export function deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void {
   requireSyncTable(table)

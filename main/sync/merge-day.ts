@@ -64,7 +64,7 @@ function mergeVersions(entryId: string, local: DayVersion, pulled: DayVersion): 
     : mergeTexts(findMergeBase(entryId, pulled.blocks), later.blocks, earlier.blocks)
   // If the merge has changed the text, the user has to finish the day again.
   const isStillFinished = later.is_finished && areBlocksEqual(blocks, later.blocks)
-  // If any text is left, the day is restored.
+  // If one device has deleted the day, but the merged text isn't empty, the day is restored.
   const isDayEmpty = isContentEmpty(JSON.stringify(blocks))
   const deletedAt = isDayEmpty ? (later.deleted_at ?? earlier.deleted_at) : null
   return { blocks, is_finished: isStillFinished, updated_at: later.updated_at, deleted_at: deletedAt }
@@ -99,8 +99,8 @@ function findMergeBase(entryId: string, pulledBlocks: EntryBlock[]): EntryBlock[
     .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
     .get(entryId)
   if (!unsyncedDay) return null
-  // The backend may have stored the last push of this device although its confirmation was lost. In that case, the
-  // pulled text is the pushed one, and both have it in common.
+  // The backend may have stored this device's last push although the confirmation was lost. In that case, the pulled
+  // text is the same as the pushed one, so it is the last text that this device and the backend had in common.
   const pushedBlocks = unsyncedDay.pushed_text ? parseEntryBlocks(unsyncedDay.pushed_text) : null
   const hasPushArrived = pushedBlocks !== null && areBlocksEqual(pushedBlocks, pulledBlocks)
   return hasPushArrived ? pulledBlocks : parseEntryBlocks(unsyncedDay.common_text)

@@ -84,7 +84,7 @@ function mergeIntoLocalRow(
 
 /**
  * Decides which version of a row is kept if it was changed both on this device and on another one. The texts of a day
- * are merged if possible. The merged version is then already stored.
+ * are merged if possible. If the result is "merged", this function has already stored the merged version.
  */
 function resolveConflict(
   table: SyncedTable,
@@ -147,8 +147,8 @@ function replaceLocalRowExcept(table: SyncedTable, { row, unreadable = [] }: Pul
 }
 
 /**
- * Deletes what belongs to a moment, a thread or a day that another device has deleted, since that device may not have
- * known all of it. Also invalidates the embedding of a changed moment.
+ * Deletes what belongs to a moment, a thread or a day that another device has deleted. That device could only delete
+ * what it had already pulled. Also invalidates the embedding of a changed moment.
  */
 function updateDependentRows(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord) {
   if (table === 'moments') invalidateEmbeddingIfChanged(local, row)
@@ -180,8 +180,8 @@ function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, l
 }
 
 /**
- * Reserves days and threads for the other device that works on them, so that two devices don't do the same. The device
- * on which a day was finished also analyses the day, and writes the profiles of its new threads.
+ * Reserves a day or thread for the device that already works on it, so that two devices don't do the same work. The
+ * device on which a day was finished also analyses the day, and writes the profiles of its new threads.
  */
 function updateReservations(table: SyncedTable, row: LocalSyncRecord) {
   const isThreadWithoutProfile = table === 'threads' && !row.summary
@@ -195,8 +195,8 @@ function updateReservationOfAnalysedDay({ entry_id, status, deleted_at }: LocalS
   const isAnalysedByOtherDevice = !deleted_at && (status === 'running' || status === 'done')
   if (isAnalysedByOtherDevice) reserveForOtherDevice(entryId)
   else clearReservations([entryId])
-  // The analysis was deleted, because the day was reopened on another device. If the day has been finished again since,
-  // leave the new analysis to that device, too.
+  // If the analysis was deleted, another device has reopened the day. If the day has been finished again since, leave
+  // the new analysis to that device, too.
   if (deleted_at) reserveFinishedDayForOtherDevice(entryId)
 }
 
@@ -221,7 +221,7 @@ function replaceDefaultSettings(pulled: LocalSyncRecord) {
 function shouldReplaceLocalChanges(table: SyncedTable, local: LocalSyncRecord, pulled: LocalSyncRecord): boolean {
   const isVectorMissing = table === 'moment_embeddings' && !local.vector && !local.deleted_at
   if (isVectorMissing && pulled.vector) return true
-  // A deleted analysis is never restored: the next attempt gets a new row.
+  // A deleted analysis is never restored, because the next analysis of the same day gets a new row.
   if (table === 'entry_analysis' && pulled.deleted_at) return true
   if (isOwnUnconfirmedPush(pulled)) {
     const isUnchangedSincePush = hasSameValues(pulled, local)
@@ -231,7 +231,8 @@ function shouldReplaceLocalChanges(table: SyncedTable, local: LocalSyncRecord, p
 }
 
 /**
- * Returns the columns that keep their local values, which are then pushed again:
+ * Returns the columns that keep their local values when the pulled row is stored. These values are then pushed again.
+ * They are:
  * - texts that this device has, but can't decrypt in the pulled row;
  * - the vector of a moment, if the pulled row has none yet.
  */

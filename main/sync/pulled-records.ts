@@ -16,8 +16,8 @@ import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 import { planWorkAfterPull } from './work-after-pull.ts'
 
 /**
- * Milliseconds to merge pulled rows before they are committed and other work gets its turn. The commit can take four
- * times as long, and a keystroke has to wait for both.
+ * For how many milliseconds pulled rows are merged before they are committed and other work gets its turn. The commit
+ * can take four times as long, and a keystroke has to wait for both.
  */
 const TURN_MS = 6
 
@@ -64,7 +64,8 @@ function mergeUntilTurnEnds(table: SyncedTable, records: PulledRecord[], result:
   const staleDays: DayKey[] = []
   let mergedCount = 0
   for (const record of records) {
-    // Find these days first: merging a deleted thread also deletes the relations by which its days are found.
+    // Find the affected days before the merge: merging a deleted thread also deletes the relations by which its days
+    // are found.
     const affectedDays = findDaysWithStaleChapters(table, record.row)
     const isApplied = mergeAndCount(table, record, result)
     if (isApplied) {
@@ -93,7 +94,10 @@ function mergeAndCount(table: SyncedTable, record: PulledRecord, result: PulledA
 
 const CHAPTER_TABLES: SyncedTable[] = ['syntheses', 'monthly_syntheses']
 
-/** Tells the windows to read the chapters again. These tables have no trigger that writes into `change_logs`. */
+/**
+ * Tells the windows to read the chapters again. The tables of the chapters have no trigger that writes into
+ * `change_logs`, so this function does it.
+ */
 function addTableToChangeLog(table: SyncedTable) {
   getDatabase().prepare(`insert into change_logs (table_name, action) values (?, 'upsert')`).run(table)
 }

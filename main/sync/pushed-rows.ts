@@ -19,13 +19,17 @@ import { requireSyncTable } from './sync-store.ts'
 const idsBeingPushed = new Set<string>()
 
 /**
- * Pushed versions of rows that the backend hasn't confirmed, by row id. If only the confirmation was lost, the next
- * pull returns the pushed version, perhaps with a later time than a newer change on this device. It must be recognised,
- * or it would overwrite that change. For days, the table `unsynced_days` contains the pushed text instead.
+ * The versions of rows that this device has pushed, but that the backend hasn't confirmed, by row id. If only the
+ * confirmation was lost, the next pull returns such a version. The backend may have given it a later time than a newer
+ * change on this device has. So the program has to recognise its own version, or it would overwrite the newer change.
+ * For days, the table `unsynced_days` contains the pushed text instead.
  */
 const unconfirmedVersions = new Map<string, LocalSyncRecord>()
 
-/** Call this when the journal is locked, because these versions aren't encrypted. */
+/**
+ * Forgets the pushed versions that the backend hasn't confirmed. Call this when the journal is locked, because these
+ * versions are in memory without encryption.
+ */
 export const forgetUnconfirmedVersions = () => unconfirmedVersions.clear()
 
 /** Returns whether a pulled row is a version that this device has pushed without getting a confirmation. */
@@ -39,7 +43,7 @@ export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
 
-/** Marks all rows as dirty again that an interrupted cycle has left as "syncing". */
+/** Marks rows as dirty again if an interrupted cycle has left them as "syncing". */
 export function resetSyncingToDirty(): void {
   idsBeingPushed.clear()
   for (const table of SYNCED_TABLES) {
@@ -86,8 +90,8 @@ function markAsBeingPushed(table: SyncedTable, ids: string[]) {
 }
 
 /**
- * Remembers the texts of days that are being pushed until the backend confirms them. If a confirmation is lost, the
- * next pull returns the text, and this device recognises it as its own.
+ * Stores the pushed texts of days until the backend confirms them. If a confirmation is lost, the next pull returns the
+ * pushed text, and this device recognises it as its own.
  */
 function rememberPushedTexts(entryIds: string[]) {
   const textOrEmptyListSql = "coalesce(iif(deleted_at is null, content, null), '[]')"
@@ -101,8 +105,8 @@ function rememberPushedTexts(entryIds: string[]) {
 }
 
 /**
- * Remembers rows that are being pushed until the backend confirms them. They can then be recognised when they are
- * pulled.
+ * Remembers the pushed version of each row until the backend confirms it. If a pull returns this version, the program
+ * can then recognise it as its own.
  */
 function rememberPushedVersions(rows: LocalSyncRecord[]) {
   for (const row of rows) unconfirmedVersions.set(row.id, row)
@@ -133,8 +137,8 @@ function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unrea
 
 /**
  * Days (`entries`) and chapters (`syntheses`). When the user saves one, the window sends the `updated_at` of the
- * version that was edited. A push changes this time, so the earlier time is remembered. Otherwise, the row would seem
- * to have been edited in the meantime.
+ * version that the user has edited. If the row has changed since then, it isn't saved. A push changes `updated_at`, but
+ * not the text. So the time from before the push is remembered, and is still accepted.
  */
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 
@@ -166,8 +170,9 @@ function forgetPush(id: string) {
 }
 
 /**
- * Returns the time of a change that the user made during a push. If this device's clock is behind, that time can be
- * earlier than the backend's. The result is then the first millisecond after the backend's time.
+ * Returns the time of a change that the user made during a push. This time must be later than the one that the backend
+ * gave to the pushed version. If it isn't, because this device's clock is behind, the result is the first millisecond
+ * after the backend's time.
  */
 function ensureLaterThan(localTime: string, serverTime: string): string {
   const earliest = millisecondAfter(serverTime)
@@ -189,7 +194,7 @@ function getChatIds(messageIds: string[]): string[] {
     .all(JSON.stringify(messageIds))
 }
 
-/** Marks the given rows as dirty again if they are still "syncing", because their push has failed. */
+/** Call this when the push of these rows has failed. Marks those that are still "syncing" as dirty again. */
 export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
   for (const id of ids) idsBeingPushed.delete(id)
   getDatabase()

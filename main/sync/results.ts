@@ -39,8 +39,9 @@ export function isCompleteExceptImages({ success, outcome, pullResults = [], pus
 }
 
 /**
- * Returns whether another cycle should follow at once, because there are more images to download or upload. If this
- * cycle couldn't upload any image, the next one would fail as well, and cycles would follow each other without end.
+ * Returns whether another cycle should follow at once, because there are more images to download or upload. Waiting
+ * uploads only count if this cycle has uploaded an image. Otherwise, failing cycles would follow each other without
+ * end.
  */
 export function shouldSyncMoreImages({ areImagesMissing = false, pushResults = [] }: SyncResult): boolean {
   const hasMoreUploads = pushResults.some((table) => table.isWaitingForImages && table.pushed > 0)

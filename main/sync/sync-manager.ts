@@ -123,8 +123,8 @@ export class SyncManager {
   /** Also gives the token to the running cycle, because the cycle can last longer than its first token is valid. */
   updateAccessToken(accessToken: string): void {
     if (this.#credentials) this.#credentials.accessToken = accessToken
-    // Never give a cycle the token of another account. The backend would show an empty journal, and the cycle would
-    // conclude that this device's deletions had already arrived there.
+    // Never give a cycle the token of another account. The backend would return no rows, so the cycle would wrongly
+    // conclude that it doesn't have to push this device's deletions.
     const isSameAccount = getSessionTokenService().getUserId() === this.#activeRun?.userId
     if (isSameAccount) this.#activeRun?.useToken(accessToken)
     // The last cycle may not have started because its token had expired.
@@ -162,7 +162,7 @@ export class SyncManager {
     this.#notifyStatusChange()
   }
 
-  /** Cancels a running journal update, and requests it again. It starts as soon as sync is available. */
+  /** Cancels a running journal update. The update starts again as soon as sync is available. */
   #restartUpgradeLater() {
     if (this.#activeRun?.mode !== 'upgrade') return
     this.#cancelCycle()
@@ -218,7 +218,10 @@ export class SyncManager {
     return this.#activeCycle ?? this.#trackCycle(this.#runCycle())
   }
 
-  /** Keeps the promise in `#activeCycle` until the cycle has ended. Never rejects, but returns a failed result. */
+  /**
+   * Keeps the promise in `#activeCycle` until the cycle has ended. If the cycle throws an error, the promise resolves
+   * with a failed result.
+   */
   #trackCycle(running: Promise<SyncResult>): Promise<SyncResult> {
     const cycle = running
       .catch((error) => {
@@ -362,7 +365,7 @@ export class SyncManager {
     }
     const hasCompletedUpgrade = mode === 'upgrade' && result.success
     if (hasCompletedUpgrade || shouldSyncMoreImages(result)) this.#syncRequested = true
-    // After a failure, another cycle would fail as well. A requested one starts when sync becomes available again.
+    // After a failure, another cycle would fail as well. So a requested cycle waits until sync becomes available again.
     if (result.outcome !== 'failed') this.#evaluateAndStartSync()
   }
 
@@ -374,7 +377,7 @@ export class SyncManager {
     this.#requestCycle()
   }
 
-  // ---- work that has to know what other devices have done
+  // ---- work that needs the latest changes from other devices
 
   /** Waits for a cycle if necessary. Returns whether the analysis of entries can start. */
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
@@ -383,8 +386,9 @@ export class SyncManager {
     if (!this.isExchangingRows() && this.#analysisSyncReady) return true
     const wasInterrupted = this.#watchInterruptions()
     return new Promise((resolve) => {
-      // Resolve as soon as all rows are exchanged, because images can take hours after that. If the cycle ends earlier,
-      // its result decides. Only the first call of `resolve` has an effect.
+      // Resolve as soon as all rows are exchanged, because images can take hours after that. If the cycle ends before
+      // all rows are exchanged, its result says whether the analysis can start. Only the first call of `resolve` has an
+      // effect.
       this.#rowsDoneCallbacks.push(resolve)
       void this.#getNextResult().then((result) => {
         resolve(!wasInterrupted() && canAnalyzeAfterSync(result))
@@ -410,8 +414,8 @@ export class SyncManager {
   async #getNextResult(): Promise<SyncResult> {
     // If the current cycle was interrupted, wait until it has ended completely. Only then can the next one start.
     if (this.#activeCycle && this.#wasCycleInterrupted()) await this.#activeCycle
-    // A new cycle pushes all local changes, so the delayed one isn't needed any more. But keep it if a cycle is already
-    // running, because that one may have missed the latest changes.
+    // The new cycle pushes all local changes, so the delayed cycle isn't needed any more. But if a cycle is already
+    // running, keep the delayed one, because the running cycle may have missed the latest changes.
     if (!this.#activeRun) clearTimeout(this.#debounceTimer)
     return this.#startCycle()
   }

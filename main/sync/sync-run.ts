@@ -15,8 +15,8 @@ export interface SyncRun {
   readonly mode: SyncWorkerInit['mode']
   readonly userId: string
   /**
-   * Resolves with the result and the exit code when the process has ended. If the process has sent no result, this is a
-   * failed one.
+   * Resolves with the result and the exit code when the process has ended. If the process has sent no result, `result`
+   * says that the cycle failed.
    */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
   /** Replaces the access token, because a cycle can last longer than its first token is valid. */

@@ -65,8 +65,8 @@ function countUnsynced(connection: Connection, table: SyncedTable): number {
  * loses them, the next sync cycle repeats them. SQLite keeps the order of all writes, so the user's next save also
  * brings these to the disk.
  *
- * Only the synchronous part of `work` is covered. Asynchronous work has to call this again after each `await`, because
- * the user may save in between, and a save has to wait for the disk.
+ * This only applies until `work` returns. Asynchronous work has to call this function again after each `await`: the
+ * user may save something in between, and that save has to wait for the disk.
  */
 export function withoutWaitingForDisk<Result>(work: () => Result): Result {
   const connection = getDatabase()

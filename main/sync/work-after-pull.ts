@@ -33,12 +33,15 @@ export async function cleanUpAndNotifyAfterPull(results: TablePullResult[]): Pro
   notifyAboutPulledEntriesToAnalyse()
 }
 
-/** From now on, threads without moments aren't deleted, because their relations may not have been pulled yet. */
+/**
+ * Prevents threads without moments from being deleted until all relations (the links between moments and threads) have
+ * been pulled.
+ */
 function setRelationsAwaitedFlag() {
   getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
 }
 
-/** Call this when all relations have been pulled. Returns false if none were awaited. */
+/** Call this when all relations have been pulled. Returns false if the flag wasn't set. */
 function clearRelationsAwaitedFlag(): boolean {
   const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
   return changes > 0

@@ -33,7 +33,6 @@ import { cleanUpAndNotifyAfterPull } from './work-after-pull.ts'
 
 const log = createLogger('WorkerBridge')
 
-/** The operations of `SyncDatabase`. Each returns its result either directly or as a promise. */
 type Operations = {
   [Method in keyof SyncDatabase]: (
     ...args: Parameters<SyncDatabase[Method]>

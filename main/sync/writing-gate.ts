@@ -37,7 +37,7 @@ export class WritingGate {
     return false
   }
 
-  /** Ends the delay. The next cycle can be delayed by up to three minutes again. */
+  /** Ends the delay of the waiting cycle. The next cycle can again be delayed by up to three minutes. */
   endDelay(): void {
     this.#delayedSince = null
     clearTimeout(this.#recheckTimer)

@@ -128,8 +128,8 @@ export interface PulledRecord {
 }
 
 /**
- * Replaces the text of a day that couldn't be decrypted. It isn't a valid document, so the page refuses to open the
- * day. Otherwise the user could overwrite a text that other devices may still be able to read.
+ * The content of a day whose text couldn't be decrypted. This placeholder isn't a valid document, so the page refuses
+ * to open the day. Otherwise the user could overwrite a text that other devices may still be able to read.
  */
 export const UNREADABLE_TEXT = 'unreadable'
 
@@ -158,8 +158,8 @@ export interface SyncCursor {
 export const GC_META_KEY = '__gc_epoch__'
 
 /**
- * Passed to `deleteOrMarkAsDirty` instead of the GC epoch, so that it deletes no rows. Use it if the backend must have
- * lost the rows: all of them are then pushed again.
+ * Pass this to `deleteOrMarkAsDirty` instead of the GC epoch if the backend may have lost the rows. No rows are deleted
+ * then, and all of them are pushed again.
  */
 export const EPOCH_BEFORE_ALL_ROWS = '0000-01-01T00:00:00.000Z'
 
@@ -195,16 +195,16 @@ export interface SyncDatabase {
    */
   cleanUpAndNotifyAfterPull(results: TablePullResult[]): void
 
-  /** Marks all rows as dirty again that an interrupted cycle has left as "syncing". */
+  /** Marks rows as dirty again if an interrupted cycle has left them as "syncing". */
   resetSyncingToDirty(): void
   /** Marks dirty rows as syncing, and returns them: the oldest changes first, but images of the newest days first. */
   claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[]
   markSyncedBatch(table: SyncedTable, confirmations: SyncAcknowledgement[]): void
-  /** Marks claimed rows as dirty again if they couldn't be pushed. */
+  /** Call this if claimed rows couldn't be pushed. Marks them as dirty again. */
   resetToDirtyBatch(table: SyncedTable, ids: string[]): void
   /**
-   * Changes the id of a local row to `remoteId`, because the backend already has a row for the same thing with this id,
-   * such as the same pin. The row stays dirty.
+   * Call this if the backend already has a row for the same thing, such as the same pin, but with another id. Changes
+   * the id of the local row to the backend's id, `remoteId`. The row stays dirty.
    */
   adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void
 
@@ -215,9 +215,10 @@ export interface SyncDatabase {
     limit: number,
   ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[]
   /**
-   * Handles synced rows that the backend doesn't have. Rows from before the epoch were deleted on another device, so
-   * they are deleted on this one, too, unless another row refers to them. All other rows become dirty. Call this for
-   * the tables in the reverse order of `SYNCED_TABLES`, so that rows are deleted before the rows that they refer to.
+   * Handles synced rows that the backend doesn't have. Rows from before `gcEpoch` were deleted on another device, and
+   * the backend has since removed them permanently. They are deleted on this device, too, unless another row refers to
+   * them. All other rows become dirty, so that they are pushed again. Call this for the tables in the reverse order of
+   * `SYNCED_TABLES`, so that rows are deleted before the rows that they refer to.
    */
   deleteOrMarkAsDirty(table: SyncedTable, ids: string[], gcEpoch: string): void
   /** Marks synced rows as dirty, because the backend has lost them or their files. */
@@ -238,9 +239,15 @@ export interface SyncDatabase {
    * user may undo the deletion.
    */
   getKeptAttachmentIds(): string[]
-  /** Returns which of these images the text of a day still shows. Keep their files, even if their rows are deleted. */
+  /**
+   * Returns those of the given images that the text of a day still shows. Their files must be kept, even if the rows of
+   * the images are deleted.
+   */
   getShownAttachmentIds(ids: string[]): string[]
 }
 
-/** Pulled rows in one request to the main process. More rows would block it for so long that typing stutters. */
+/**
+ * The maximum number of pulled rows in one request to the main process. More rows would block it for so long that
+ * typing stutters.
+ */
 export const APPLY_BATCH_SIZE = 50

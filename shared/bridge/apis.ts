@@ -1,6 +1,7 @@
 /**
- * The types of the API objects that the bridge publishes in the page. Most of their methods only send a request:
- * `database.entries.getByDate` sends "db:entries:getByDate". Their types come from `contract.ts`.
+ * The types of the API objects through which the page talks to the main process. Most of their methods only send a
+ * request: `database.entries.getByDate` sends "db:entries:getByDate". The types of these methods come from
+ * `contract.ts`.
  */
 
 import type { DayKey } from '../day-key.ts'
@@ -55,8 +56,8 @@ export interface ShellApi {
   toggleMaximize: Request<'window:toggle-maximize'>
   requestQuit: Request<'app:request-quit'>
   /**
-   * Registers a function that saves what the user is still typing. It is called before the journal is locked or the
-   * window closes. If it fails, the window stays open. Returns a function that removes it.
+   * Registers a function that saves what the user is still typing. This function is called before the journal is locked
+   * or the window closes. If saving fails, the window stays open. Returns a function that ends the registration.
    */
   onSavePendingEdits(save: () => unknown): () => void
   getWindowState: Request<'window:get-state'>

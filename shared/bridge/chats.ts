@@ -61,7 +61,10 @@ export interface ChatMessageRequests {
     preserveEntryExcerpt?: boolean,
   ) => { deleted: number }
   'db:chatMessages:getRewind': (chatId: string) => RewindState | null
-  /** Prepares to replace a message and all later ones. `restoreRewind` cancels this, and returns `composerText`. */
+  /**
+   * Prepares to replace a message and all later ones. `composerText` is what the user was typing before.
+   * `restoreRewind` cancels the replacement, and returns this text.
+   */
   'db:chatMessages:stageRewind': (chatId: string, messageId: string, composerText: string) => RewindState
   'db:chatMessages:updateRewindDraft': (chatId: string, messageId: string, draft: string) => void
   'db:chatMessages:restoreRewind': (chatId: string) => { draft: string }

@@ -25,7 +25,7 @@ export type RecoveryKeyOutcome = Outcome<{ recoveryKey: string }>
 
 export interface AutoUnlockResult {
   success: boolean
-  /** Whether the device was asked for the remembered password. */
+  /** Whether the program has tried to read the password that this device remembers. */
   tried: boolean
   /** Missing only if this request has unlocked the journal. */
   reason?: 'already_unlocked' | 'no_cache' | 'prompt_required' | 'provider_unavailable' | 'password_rejected'

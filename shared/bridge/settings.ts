@@ -2,6 +2,6 @@ import type { SettingsSnapshot } from '../settings.ts'
 
 export interface SettingsRequests {
   'db:settings:get': () => SettingsSnapshot
-  /** Changes only the given settings. Returns all of them. */
+  /** Changes only the given settings. Returns all settings. */
   'db:settings:update': (change: Partial<SettingsSnapshot>) => SettingsSnapshot
 }

@@ -4,8 +4,8 @@ import type { WindowState } from '../window-state.ts'
 export interface ShellRequests {
   'shell:openExternal': (url: string) => void
   /**
-   * Returns the proof of which program the AI service runs (attestation). The service's client library defines its
-   * format.
+   * Returns a document that proves which program the AI service runs (attestation). The client library of the AI
+   * service defines the format of this document.
    */
   'shell:getAiVerificationDocument': () => unknown
   'shell:exportJournalMarkdownArchive': () => MarkdownExportResult

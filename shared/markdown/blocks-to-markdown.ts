@@ -1,6 +1,6 @@
 /**
- * Converts blocks of the editor to Markdown: days for the analysis, the export and the clipboard, and the messages that
- * the user writes to the AI.
+ * Converts blocks of the editor to Markdown. The blocks are either the text of a day (for the analysis, the export and
+ * the clipboard) or a message that the user writes to the AI.
  */
 
 import type { EntryBlock } from '../entry-document.ts'
@@ -12,7 +12,8 @@ export function blocksToMarkdown(blocks: EntryBlock[]): string {
   let number = 0
   for (const [index, block] of blocks.entries()) {
     const previousBlock = blocks[index - 1]
-    // After an empty line, the numbers begin again. So this looks at the previous block, even if it is empty.
+    // After an empty line, the numbers begin again. So compare the block with the one right before it, even if that one
+    // is empty.
     const continuesNumbers = isNumbered(block) && isNumbered(previousBlock)
     number = continuesNumbers ? number + 1 : Number(block.props?.start ?? 1)
     const blockMarkdown = blockToMarkdown(block, number)
@@ -31,7 +32,8 @@ const isUnnumberedItem = (block: EntryBlock | undefined) => isListItem(block) &&
 
 /**
  * Matches Markdown that begins with a list item that can stand directly below a line of text. An item that is empty, or
- * has another number than 1, needs an empty line before it. Without this, Markdown would read it as part of the text.
+ * has another number than 1, needs an empty line before it. Without the empty line, Markdown would read the item as
+ * part of the text.
  */
 const LIST_ITEM_BELOW_TEXT = /^(?:\*|1\.) ./
 

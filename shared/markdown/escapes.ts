@@ -6,8 +6,8 @@ const ESCAPED_CHARACTER = new RegExp(String.raw`\\(${PUNCTUATION.source})`, 'g')
 export const removeMarkdownEscapes = (markdown: string) => markdown.replace(ESCAPED_CHARACTER, '$1')
 
 /**
- * Finds words in a Markdown text, even if they were copied without its backslashes. Returns them as they are written in
- * the Markdown, or null if it doesn't contain them.
+ * Finds words in a Markdown text, even if the words were copied without the backslashes. Returns the words as they are
+ * written in the Markdown, or null if they don't occur there.
  */
 export function findTextInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words

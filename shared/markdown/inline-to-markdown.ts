@@ -1,17 +1,20 @@
 /**
- * Converts the text of a block, with its links, code and styles, to Markdown. When the Markdown is parsed again, the
- * text is the same as the user typed it. Characters are only escaped where they would be read as Markdown syntax.
+ * Converts the text of a block, with its links, code and styles, to Markdown. Parsing the Markdown returns the text
+ * that the user typed. Characters are only escaped where they would be read as Markdown syntax.
  *
  * Some things can't be expressed in Markdown, and are changed:
  *
  * - Line breaks in headings and table cells become spaces.
  * - More than three spaces at the beginning of a text become three.
- * - Bold text gets shorter if Markdown wouldn't recognise where it begins or ends.
+ * - If Markdown wouldn't recognise where bold text begins or ends, fewer characters are bold.
  */
 
 import { contentToText } from '../entry-document.ts'
 
-/** Where the text is written. Only "lines" can contain line breaks. */
+/**
+ * The part of the Markdown that the text belongs to: normal lines, a heading, a table cell or a link. Only "lines" can
+ * contain line breaks.
+ */
 type Context = 'lines' | 'heading' | 'cell' | 'link'
 
 /** Takes the place of a link or a piece of code while the text around it is escaped. */
@@ -52,11 +55,12 @@ export function inlineToMarkdown(content: unknown, context: Context = 'lines'): 
   const inline = flattenContent(content)
   const markdown = insertSyntax(inline, findEscapes(inline, context), context)
   if (context === 'cell') return markdown.trim().replaceAll('|', '\\|')
-  // At the edges of a text, the backslashes of line breaks would be visible.
+  // A line break is written as a backslash at the end of the line. At the beginning or end of a text, this backslash
+  // would be visible, so remove the line breaks there.
   return markdown.replace(LINE_BREAKS_AT_EDGES, '').replace(CODE_INDENTATION, '   ')
 }
 
-/** Collects the text of all inline items, and where its styles, links and URLs are. */
+/** Collects the text of all inline items, and the positions of the styles, links and URLs in this text. */
 function flattenContent(content: unknown): InlineText {
   const inline: InlineText = { text: '', placeholders: new Map(), styledRanges: [], urls: [] }
   addContent(inline, content)
@@ -73,8 +77,8 @@ function flattenContent(content: unknown): InlineText {
 }
 
 /**
- * Converts the text to Markdown: inserts backslashes and the delimiters of styles, and replaces the placeholders and
- * line breaks by their Markdown.
+ * Converts the text to Markdown. Inserts backslashes and the delimiters of styles, and replaces line breaks and the
+ * placeholders of links and code with their Markdown.
  */
 function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context): string {
   const { text, placeholders, styledRanges, urls } = inline
@@ -133,7 +137,8 @@ function addContent(inline: InlineText, content: unknown): void {
 
 function addLink(inline: InlineText, href: string, content: unknown): void {
   addPlaceholder(inline, linkToMarkdown(href, content))
-  // A line break that was typed right after a URL belongs to the link in the editor. Add it after the link instead.
+  // In the editor, a line break that was typed right after a URL is part of the link. In Markdown, add it after the
+  // link.
   const spacesAtEnd = /\s*$/.exec(contentToText(content))?.[0] ?? ''
   inline.text += spacesAtEnd
 }
@@ -257,7 +262,8 @@ function excludePartialUrls(urls: Range[], { start, end, delimiter }: StyledRang
 const SYNTAX_ANYWHERE = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|!(?=\ufffc)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
 
 /**
- * Matches "[" before a URL. If it weren't escaped, Markdown wouldn't recognise the URL, and would read syntax in it.
+ * Matches a "[" before a URL. Without a backslash, this "[" would keep Markdown from recognising the URL, and
+ * characters in the URL would be read as syntax.
  */
 const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
 
@@ -265,7 +271,8 @@ const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
 const PAIRED_SYNTAX = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
 
 /**
- * Syntax at the beginning of a line that makes it something else than a paragraph. Numbered lists are handled below.
+ * Syntax that turns a line into something other than a paragraph if the line begins with it. Numbered lists are handled
+ * below.
  */
 const LINE_SYNTAX = [
   String.raw`(?:[-+*]|#{1,6})(?:\s|$)`, // the item of a bullet list, or a heading
@@ -327,8 +334,8 @@ function findPossiblePairOffsets(textWithoutUrls: string, inline: InlineText): n
 }
 
 /**
- * Returns whether each occurrence of a character has to be escaped. Even a single one could form a pair with a
- * character that the program writes as syntax.
+ * Returns whether every occurrence of a character has to be escaped, even if the text contains it only once. This is
+ * necessary if the program writes the same character as syntax, because the two could form a pair.
  */
 function mustEscapeAll(character: string, count: number, inline: InlineText): boolean {
   const { text, styledRanges, placeholders, urls } = inline
@@ -339,8 +346,8 @@ function mustEscapeAll(character: string, count: number, inline: InlineText): bo
 }
 
 function findPairs(text: string, offsets: number[]): number[] {
-  // A character only begins a pair if no space follows it. A line break doesn't count as a space, because it is written
-  // with a backslash.
+  // A character such as "*" can only begin a pair if no space follows it. A line break may follow, because it is
+  // written with a backslash before it.
   const openingOffsets = offsets.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
   const closingOffsets = offsets.filter((offset) => /\S/.test(text.charAt(offset - 1)))
   const firstOpening = openingOffsets[0] ?? Number.POSITIVE_INFINITY
@@ -353,7 +360,8 @@ function findSyntaxAtLineStarts(text: string, styledRanges: StyledRange[]): numb
   const syntaxOffsets: number[] = []
   for (const { index: lineStart, 0: textBeforeSyntax } of text.matchAll(SYNTAX_AT_LINE_START)) {
     const syntaxOffset = lineStart + textBeforeSyntax.length
-    // If a style begins here, its delimiter comes first, so the line doesn't begin with the syntax character.
+    // If styled text begins here, its delimiter (such as "**") is written before the syntax character. The character is
+    // then not at the beginning of the line, so it needs no backslash.
     const beginsWithStyle = styledRanges.some(({ start }) => lineStart <= start && start <= syntaxOffset)
     if (!beginsWithStyle) syntaxOffsets.push(syntaxOffset)
   }

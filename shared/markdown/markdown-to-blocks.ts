@@ -77,8 +77,8 @@ function toContentAndChildren(nodes: Nodes[], source: Source): { content: Inline
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   const { content, children } = toContentAndChildren(item.children, source)
   const hasCheckBox = typeof item.checked === 'boolean'
-  // If `literalTypes` contains "listItem", only the check box stays text ("[x]" or "[ ]"). The rest of the item is
-  // converted.
+  // Elements whose type is in `literalTypes` keep their Markdown syntax as text. For a list item, this applies only to
+  // the check box ("[x]" or "[ ]"). The rest of the item is converted.
   const keepsCheckBoxAsText = source.literalTypes.includes('listItem')
   if (hasCheckBox && !keepsCheckBoxAsText) {
     return { type: 'checkListItem', props: { checked: item.checked }, content, children }
@@ -90,8 +90,8 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
 }
 
 /**
- * Returns whether the numbers of a list follow each other. The editor numbers its lists itself, so it would change the
- * dates in lines such as "24. Dezember" and "31. Dezember".
+ * Returns whether the numbers of a list follow each other without gaps. Other lists become paragraphs, because the
+ * editor numbers its lists itself: "24. Dezember" and "31. Dezember" would become 24 and 25.
  */
 function hasConsecutiveNumbers({ start, children }: List): boolean {
   const firstNumber = start ?? 1
@@ -119,7 +119,7 @@ function toInlineItems(nodes: PhrasingContent[], source: Source, styles: Styles 
   return nodes.flatMap((node, index) => {
     switch (node.type) {
       case 'text': {
-        // The program writes a space between a URL and a line break after it. Remove this space here.
+        // When the program writes Markdown, it adds a space between a URL and a line break. Remove this space here.
         const isBeforeLineBreak = nodes[index + 1]?.type === 'break'
         return createTextItem(isBeforeLineBreak ? node.value.replace(/ $/, '') : node.value, styles)
       }

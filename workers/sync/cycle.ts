@@ -90,8 +90,8 @@ function logPartialCycle(session: SyncSession, pullResults: TablePullResult[], p
 }
 
 /**
- * Downloads missing image files, and deletes those that aren't needed any more. Returns whether some are still missing,
- * because the time for images was over. Only normal cycles do this.
+ * Downloads missing image files, and deletes files that aren't needed any more. Returns whether images are still
+ * missing, because the cycle's time limit for images was reached. Does nothing during an upgrade or a restore.
  */
 async function syncImageFiles(
   session: SyncSession,
@@ -107,7 +107,10 @@ async function syncImageFiles(
   return areImagesMissing ?? false
 }
 
-/** Runs a step whose failure is only logged, because the cycle can succeed without it. Returns undefined then. */
+/**
+ * Runs a step that isn't necessary for the success of the cycle. If the step fails, the error is logged, and the
+ * function returns undefined.
+ */
 async function tryOptionalStep<Result>(
   failureMessage: string,
   step: () => Promise<Result>,
@@ -123,8 +126,9 @@ async function tryOptionalStep<Result>(
 /** Pulls everything into an empty journal. The first normal cycle continues from there, and downloads the images. */
 async function restoreJournal(session: SyncSession): Promise<SyncResult> {
   await preflightPullSchema(session.client, session.userId)
-  // Without the watermark, tables that haven't changed for months would get old cursors. The first normal cycle would
-  // then conclude that this device was offline for too long, and pull everything again.
+  // Fetch the watermark, a recent time on the backend's clock. Without it, tables that haven't changed for months would
+  // get old cursors. The first normal cycle would then conclude that this device was offline for too long, and pull
+  // everything again.
   const gc = await fetchGcMetadata(session)
   const pullResults = getPullResults(await pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null }))
   const failedTables = pullResults.filter(({ status }) => status !== 'success').map(({ table }) => table)

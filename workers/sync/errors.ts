@@ -5,8 +5,8 @@ import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/err
 
 /**
  * Returns whether an error of the backend ends the whole cycle. Without a connection or a valid token, no other request
- * can succeed either. A request that was too slow or too large also counts, so callers should first try it again with
- * fewer rows.
+ * can succeed either. A request that was too slow or too large also ends the cycle, so callers should first try it
+ * again with fewer rows.
  */
 export function isCycleFatalRemoteError(error: unknown): boolean {
   const wasTooSlowOrTooLarge = shouldRetryWithFewerRows(error)
@@ -31,7 +31,7 @@ function isConnectionError(error: unknown): boolean {
   return CONNECTION_FAILURE.test(`${typeof name === 'string' ? name : ''} ${getSyncIssue(error).message}`)
 }
 
-/** The beginning of all errors that `journal-client.ts` throws itself, such as a timeout. */
+/** Matches the error that `journal-client.ts` throws if the main process doesn't respond in time. */
 const NO_RESPONSE = /^\[WorkerIPC\]/i
 const DATABASE_UNUSABLE = /disk image is malformed|database (is )?(not open|closed|locked)/i
 const SQLITE_UNUSABLE = /SQLITE_(BUSY|LOCKED|IOERR|CORRUPT|NOTADB|CANTOPEN|FULL|READONLY)/i

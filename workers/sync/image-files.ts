@@ -35,7 +35,7 @@ export function hasTimeForImages(session: SyncSession): boolean {
   return session.mode === 'normal' && performance.now() < getImageDeadline(session)
 }
 
-/** The time for images starts with the first call. */
+/** Returns the time at which this cycle has to stop transferring images. The time limit starts with the first call. */
 function getImageDeadline(session: SyncSession): number {
   session.imageDeadline ??= performance.now() + IMAGE_TIME_MS
   return session.imageDeadline
@@ -93,7 +93,8 @@ export async function exchangeImages(session: SyncSession, pulledIds: Set<string
 }
 
 /**
- * Leaves out damaged files, so that they are downloaded again. They stay on the disk until the download replaces them.
+ * Returns the names of the image files on this device, without the damaged ones. The damaged files are downloaded
+ * again, and stay on the disk until the download replaces them.
  */
 async function listIntactFiles({ attachmentsDir, journal }: SyncSession): Promise<Set<string>> {
   const files = new Set(await listFiles(attachmentsDir))

@@ -8,7 +8,7 @@ const log = createLogger('WorkerIPC')
 
 const REQUEST_TIMEOUT_MS = 30_000
 
-/** The same operations as in the main process, but each returns a promise. */
+/** The methods of `SyncDatabase`, which run in the main process. Here, each of them returns a promise. */
 export type Journal = {
   [Method in keyof SyncDatabase]: (
     ...args: Parameters<SyncDatabase[Method]>
@@ -49,7 +49,10 @@ export function createJournalClient(postRequest: (request: SyncDatabaseRequest) 
     else request.reject(new Error(response.error))
   }
 
-  /** Has every method of `SyncDatabase`: reading any property returns a function that sends a request of this name. */
+  /**
+   * Has every method of `SyncDatabase`. Each method sends a request with its name and its arguments to the main
+   * process.
+   */
   const journal = new Proxy({} as Journal, {
     get(_target, method) {
       return (...args: unknown[]) => sendRequest(method as keyof SyncDatabase, args)

@@ -14,20 +14,23 @@ import type { SyncSession } from './session.ts'
 
 const log = createLogger('SyncWorker')
 
-/** If the backend's clock is set back by less than this, this device still pulls every row. */
+/** This device doesn't miss any rows if the backend's clock is set back by up to this time. */
 const CLOCK_TOLERANCE_MS = 24 * 3600_000
-/** Rows to list in one request to the main process. */
+/** The maximum number of rows that one request to the main process lists. */
 const LIST_BATCH_SIZE = 2000
-/** Rows to change or look for in one request. */
+/** The maximum number of rows to change or look for in one request. */
 const BATCH_SIZE = 100
 
 export interface RemoteGcMetadata {
   gcEpoch: string
-  /** All rows that are written from now on get a later time than this. */
+  /** All rows that are written on the backend after this request get a later `updated_at` than this. */
   cursorWatermark: string
 }
 
-/** Returns null if the backend has no valid metadata. This device then keeps all its deleted rows. */
+/**
+ * Returns the backend's metadata for garbage collection (GC), or null if it is missing or invalid. Without it, this
+ * device keeps all its deleted rows.
+ */
 export async function fetchGcMetadata({ client }: SyncSession): Promise<RemoteGcMetadata | null> {
   const { data, error } = await client
     .from('gc_metadata')
@@ -93,8 +96,8 @@ export async function pullAfterMissedDeletions(
 }
 
 /**
- * Handles the local rows that the backend doesn't have. Those from before the epoch are deleted, and the others become
- * dirty.
+ * Handles the local rows that the backend doesn't have. Rows from before `deletionEpoch` were deleted on another
+ * device, so they are deleted on this one, too. All other rows become dirty, so that they are pushed again.
  */
 async function deleteOrMarkMissingRows(
   session: SyncSession,
@@ -110,18 +113,19 @@ async function deleteOrMarkMissingRows(
 }
 
 /**
- * If a journal has fewer days than this, another device may really have deleted them all. With more days, it is treated
- * as an error if the backend has none of them.
+ * If the backend has none of a journal's days, another device may really have deleted them all. This is only assumed if
+ * the journal has fewer days than this number. Otherwise, it is treated as an error.
  */
 const FEW_DAYS = 10
 
 /**
- * Returns the time before which rows count as deleted if the backend doesn't have them. This is normally the backend's
- * garbage collection (GC) epoch.
+ * Some local rows may be missing on the backend. Those from before the returned time count as deleted by another
+ * device. This time is normally the backend's garbage collection (GC) epoch.
  *
- * But if the backend has none of this journal's days, it may be empty or contain another journal. So this throws,
- * before all days are deleted on this device. If the journal has very few days, however, another device may really have
- * deleted them all. These days are pushed again: a deleted day may return, but no day is lost.
+ * If the backend has none of this journal's days, it may be empty or contain another journal. Then this function throws
+ * an error, so that the days aren't deleted on this device. But if the journal has only a few days, another device may
+ * really have deleted them all. Then the function returns a time before all rows, so that the days are pushed again. A
+ * deleted day may return, but no day is lost.
  */
 async function checkBackendAndGetDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const dayIds: string[] = []
@@ -161,7 +165,7 @@ async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) 
 }
 
 /**
- * Permanently removes the tombstones (soft-deleted rows) from before the epoch from this device. Call this only after a
+ * Permanently removes from this device all rows that were soft-deleted before `gcEpoch`. Call this only after a
  * successful cycle: the backend then knows everything that was deleted on this device.
  */
 export async function removeOldTombstones({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {

@@ -1,5 +1,6 @@
 /**
- * Pulls the rows that were written on the backend since the last pull, table by table and in the order of their times.
+ * Pulls the rows that were written on the backend since the last pull. Pulls one table after the other, and the oldest
+ * changes first.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -26,7 +27,7 @@ const PAGE_SIZE = 200
 /** A position in a table on the backend, whose rows are sorted by time and id. */
 export interface Position {
   updatedAt: string
-  /** Missing if all rows up to this time have been read. */
+  /** The id of the last row that was read. Missing if all rows up to `updatedAt` have been read. */
   id?: string
 }
 
@@ -46,7 +47,7 @@ export interface PullOptions {
    * rows yet, its next pull can start at this time. Null if the time isn't known.
    */
   cursorWatermark: string | null
-  /** Reads every table from its start. The caller then has to store the cursors. */
+  /** Reads every table from its start instead of from the stored cursor. The caller has to store the new cursors. */
   fromStart?: boolean
 }
 
@@ -104,7 +105,10 @@ async function pullTable(
   const ids = new Set<string>()
   const start = fromStart ? null : await readCursor(session, name)
   let lastPulled = start
-  /** The next cycle continues before the first row that waits for its parent. */
+  /**
+   * Where the next cycle continues. If a row couldn't be stored, because the row that it refers to is missing, this is
+   * the position before it.
+   */
   let cursor = start
   for await (const page of fetchPages(session, table, start)) {
     const { applied, conflicts, waiting } = await storePage(session, name, page)
@@ -121,7 +125,10 @@ async function pullTable(
   return { result, lastPulled, cursor, ids }
 }
 
-/** Returns the rows before the first one that waits for its parent. */
+/**
+ * Returns the rows before the first one that couldn't be stored yet, because this device doesn't have the row that it
+ * refers to.
+ */
 function getRowsBeforeWaiting(page: RemoteRow[], waitingIds: string[]): RemoteRow[] {
   const firstWaiting = page.findIndex(({ id }) => waitingIds.includes(id))
   return firstWaiting === -1 ? page : page.slice(0, firstWaiting)
@@ -246,9 +253,9 @@ export async function storeCursor({ journal }: SyncSession, table: SyncedTable, 
 }
 
 /**
- * Returns where the next pull of a table starts, once all its rows have been pulled and stored. If the table hasn't
- * changed for months, this is the watermark. With the time of the last row, the next cycle would conclude that this
- * device had been offline since then.
+ * Returns where the next pull of a table starts after all its rows have been pulled and stored. This is the last pulled
+ * row or the watermark (a recent time on the backend's clock), whichever is later. Without the watermark, a table that
+ * hasn't changed for months would look as if this device had been offline for months.
  */
 function getCompletedPullCursor(lastPulled: Position | null, cursorWatermark: string | null): Position | null {
   if (!cursorWatermark) return lastPulled

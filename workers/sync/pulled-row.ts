@@ -120,7 +120,10 @@ function parsePulledSignificanceScore(text: string): number {
   return score
 }
 
-/** Returns the values that replace those of earlier versions of the program. */
+/**
+ * Returns these columns of a moment as the current version of the program stores them. Earlier versions stored them in
+ * another way, or not at all.
+ */
 function normalizePulledMomentRecord(moment: Record<string, unknown>) {
   const score = getSignificanceScore(moment)
   return {

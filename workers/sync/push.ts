@@ -94,7 +94,7 @@ async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<Ta
 
 /**
  * Pushes batches until no row is left. Several loops run at once, so that one encrypts its batch while another is
- * sending. Returns the errors with which loops have ended.
+ * sending. If loops fail, returns their errors.
  */
 async function pushBatchesInParallel(
   push: TablePush,
@@ -158,7 +158,7 @@ async function sendImages(push: TablePush, images: LocalSyncRecord[], result: Ta
   return canUploadMore
 }
 
-/** Marks the rows as synced that the backend has confirmed since the last call, and counts them in `result`. */
+/** Marks rows as synced if the backend has confirmed them since the last call, and counts them in `result`. */
 async function markConfirmedRowsAsSynced(push: TablePush, result: TablePushResult): Promise<void> {
   const { session, table, confirmations, unconfirmedIds } = push
   const newConfirmations = confirmations.splice(0)
@@ -166,8 +166,8 @@ async function markConfirmedRowsAsSynced(push: TablePush, result: TablePushResul
   await makeErrorFatal('mark local rows synced', table, session.journal.markSyncedBatch(table, newConfirmations))
   for (const { id } of newConfirmations) {
     unconfirmedIds.delete(id)
-    // Don't count images that every cycle pushes again. As long as a cycle has pushed images, the next one starts at
-    // once, so the cycles would never end.
+    // Don't count images that every cycle pushes again. If a cycle has counted any pushed images, the next one starts
+    // at once, so the cycles would never end.
     if (!session.imageRowsToPushAgain.includes(id)) result.pushed++
   }
 }

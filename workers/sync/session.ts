@@ -22,7 +22,10 @@ export interface SyncSession extends JournalOwner {
   attachmentsDir: string
   /** `performance.now()` when the cycle began. */
   startedAt: number
-  /** The `performance.now()` until which the cycle may transfer images. Set when it begins with them. */
+  /**
+   * The time at which the cycle has to stop transferring images, as a value of `performance.now()`. Set when the cycle
+   * begins to transfer images.
+   */
   imageDeadline?: number
   /**
    * Ids of images whose rows are synced, but whose files couldn't be uploaded or deleted on the backend. Their rows

@@ -18,7 +18,8 @@ import type { SyncSession } from './session.ts'
 const log = createLogger('Push')
 
 /**
- * Rows to update in parallel. Each needs its own request, since it is only updated if its version is the expected one.
+ * The number of rows that are updated in parallel. Each row needs its own request, because the backend only updates a
+ * row if it still has the expected version.
  */
 const UPDATES_AT_ONCE = 8
 
@@ -34,14 +35,20 @@ export class TablePush {
   readonly unconfirmedIds = new Set<string>()
   /** The rows that the backend has confirmed, but that aren't yet marked as synced on this device. */
   readonly confirmations: SyncAcknowledgement[] = []
-  /** The `updated_at` of each row that this cycle has pushed, by id. The cycle may replace these versions again. */
+  /**
+   * The `updated_at` of each row that this cycle has pushed, by id. The cycle is allowed to overwrite these versions,
+   * because it has written them itself.
+   */
   readonly #pushedTimes = new Map<string, string>()
 
   constructor(
     readonly session: SyncSession,
     readonly table: SyncedTable,
     private readonly lastPulled: Position | null,
-    /** Ids of the rows, of any table, that are left to the next cycle. Rows that refer to them have to wait as well. */
+    /**
+     * Ids of the rows, of any table, that have to wait for the next cycle. Rows that refer to them have to wait as
+     * well.
+     */
     private readonly postponedIds: Set<unknown>,
   ) {}
 
@@ -144,7 +151,8 @@ export class TablePush {
   }
 
   /**
-   * Decides whether a row is left to the next cycle, or counts as an error. Throws if other rows would fail as well.
+   * Handles a row that the backend has refused: it either waits for the next cycle, or counts as an error. Throws if
+   * other rows would fail as well.
    */
   async #handleRefusedRow(row: LocalSyncRecord, error: unknown, status: number) {
     this.#throwUnlessRowSpecific(error)
@@ -173,11 +181,11 @@ export class TablePush {
   }
 
   /**
-   * Handles a local row if the backend has another row for the same thing. If this device hasn't pulled that row yet,
-   * the next pull merges both.
+   * Handles a local row if the backend has a row for the same thing with another id. If this device hasn't pulled the
+   * backend's row yet, the next pull merges the two rows.
    *
-   * Otherwise, that row was deleted long ago, and this device has already removed it permanently. No pull returns it
-   * again, so the local row takes over its id.
+   * Otherwise, the backend's row was deleted long ago, and this device has already removed it permanently. No pull
+   * returns it again, so the local row gets the id of the backend's row.
    */
   async #resolveDuplicate(row: LocalSyncRecord) {
     const duplicate = await this.#fetchDuplicate(row)
@@ -212,7 +220,9 @@ export class TablePush {
     this.postpone(row)
   }
 
-  /** Leaves a row to the next cycle. The later messages of the same chat have to wait as well, to keep their order. */
+  /**
+   * Makes a row wait for the next cycle. The later messages of the same chat have to wait as well, to keep their order.
+   */
   postpone(row: LocalSyncRecord) {
     this.postponedIds.add(row.id)
     if (this.table === 'chat_messages') this.postponedIds.add(row.chat_id)

@@ -31,7 +31,10 @@ export async function upgradeRemoteCiphertext(
   await forEachPage((table, page) => assertNoOldCiphertext(session, table, page))
 }
 
-/** A field that can't be decrypted doesn't count, because it can't be encrypted again either. */
+/**
+ * Throws if a row still has a field that is encrypted in an older format. Ignores fields that can't be decrypted,
+ * because they can't be encrypted again either.
+ */
 function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, page: RemoteRow[]): void {
   for (const row of page) {
     const { replacements } = prepareCiphertextMigration(table.name, row, session)
@@ -40,9 +43,9 @@ function assertNoOldCiphertext(session: SyncSession, table: SyncTableConfig, pag
 }
 
 /**
- * Returns a function that reads the rows with ciphertext in an older format, page by page. The backend filters them,
- * because reading all rows would take as long as the first pull. All rows are only read if the table is too long to be
- * filtered in time.
+ * Returns a function that reads the rows with ciphertext in an older format, page by page. The backend filters the
+ * rows, because reading all of them would take as long as the first pull. If the table is too long to be filtered in
+ * time, the function reads all rows.
  */
 function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
   const oldFormatFilter = encryptedFieldsOf(table.name)
