@@ -4,7 +4,7 @@
  * read it. Later, `staged-analysis.ts` links the moments to threads, which are recurring subjects such as a person or a
  * hobby.
  *
- * The payload may also contain threads with their profiles, quotes and images. No request uses that yet: today,
+ * This file can also store threads, their profiles, quotes, and links to images, but no caller passes these yet. Today,
  * `staged-analysis.ts`, `thread-profiles.ts` and `derived-analysis-jobs.ts` store them.
  */
 
@@ -49,8 +49,8 @@ export interface MaterializationResult {
 }
 
 /**
- * Replaces the moments of an entry with those of the payload. With an `attempt`, the moments then wait to be linked to
- * threads. Without an `attempt`, or without any moments, the analysis of the entry is complete.
+ * Replaces the moments of an entry with those of the payload. If `attempt` is given, the new moments still have to be
+ * linked to threads. If it is missing, or if there are no moments, the analysis of the entry is marked as done.
  */
 export function applyAnalysisMaterialization(
   entryId: string,
@@ -135,7 +135,10 @@ function isThreadCatalogUnchanged(snapshot: ThreadSnapshot[]): boolean {
   )
 }
 
-/** Creates and renames threads, and stores their summaries. Adds the days of renamed threads to `affectedDates`. */
+/**
+ * Creates and renames threads, and stores their summaries. If a thread is renamed, the days of its moments are added to
+ * `affectedDates`.
+ */
 function saveThreads(
   payload: PreparedMaterialization,
   affectedDates: Set<DayKey>,
@@ -220,7 +223,7 @@ function validateFinalThreadNames(createdThreads: { name: string }[], renames: T
 
 const normalizeName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
-/** Creates the moments of an entry. Links them to threads, and the entry's images to both. */
+/** Creates the moments of an entry and links them to threads. Also links the entry's images to moments and threads. */
 function saveMoments(
   { moments, attachmentAssignments = [] }: PreparedMaterialization,
   entry: EntryOfMoment,
@@ -268,7 +271,8 @@ function toMomentColumns(
     date: entryDate,
     name: capitalized(moment.name),
     summary: moment.summary,
-    // Without threads, text that looks like a thread marker was written by the user, so it stays as it is.
+    // Markers such as "[[T1|my sister]]" become links to threads. If the moment has no threads, such text was written
+    // by the user, so it stays as it is.
     content: hasThreads ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
     description: moment.legacyDescription,
     significance: moment.significance,
@@ -278,7 +282,7 @@ function toMomentColumns(
   }
 }
 
-/** Returns a map from the keys that stand for threads in a moment's text, such as "T1", to the ids of these threads. */
+/** Returns a map from keys to thread ids. In a moment's text, a key such as "T1" stands for a thread. */
 function getThreadIdsByMarkerKey(threadRefs: string[], threadIdByRef: Map<string, string>): Map<string, string> {
   const threadIdByKey = new Map<string, string>()
   for (const { key, name: ref } of buildMomentThreadReferences(threadRefs)) {

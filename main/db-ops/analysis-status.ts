@@ -41,7 +41,10 @@ export function markAnalysisRunning(entryId: string): void {
   if (started) notifyLocalWrite('analysis status', started.staleMonths)
 }
 
-/** Returns whether this device has found moments that still have to be linked to threads. */
+/**
+ * Returns whether an earlier attempt can continue: this device has already found the entry's moments, and some of them
+ * still have to be linked to threads.
+ */
 function canContinueAttempt(entryId: string): boolean {
   const findWaitingMoment = getDatabase().prepare(`
     select 1 from moments
@@ -49,7 +52,10 @@ function canContinueAttempt(entryId: string): boolean {
   return findWaitingMoment.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
 }
 
-/** Deletes the results of an earlier attempt, if there are any. Returns the months whose chapters are then outdated. */
+/**
+ * Starts a new attempt to analyse an entry, after deleting the results of an earlier one. Returns the months whose
+ * chapters are outdated because of this deletion.
+ */
 function startNewAttempt(entry: AnalysisEntry, now: string): SynthesisPeriod[] {
   const { entryId } = entry
   const staleMonths = findAnalysis(entryId) ? deleteAnalysisResults([entry], now).staleMonths : []
@@ -90,7 +96,6 @@ export function completeAnalysis(entryId: string, now: string): void {
   getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
 }
 
-/** Changes the status of an entry's analysis if it is still `from`, and the entry is finished and not deleted. */
 function changeAnalysisStatus(entryId: string, change: { from: Status; to: Status; error: string | null }) {
   const { from, to, error } = change
   const isChanged = getDatabase().transaction(() => {

@@ -16,7 +16,7 @@ import { insertRow, updateRow } from './records.ts'
 const log = createLogger('DB:Analysis')
 
 export interface AddedRelations {
-  /** All threads of the given relations, even if the moment was already linked to the thread. */
+  /** The threads of all given relations, including relations that already existed. */
   touchedThreadIds: Set<string>
   /** For each thread, the moments that were newly linked to it. */
   momentIdsByThread: Map<string, Set<string>>
@@ -71,7 +71,10 @@ interface CheckedRelation {
   anchorText: HistoricalRelation['anchorText']
 }
 
-/** Finds the moment and the thread of each relation. Throws if one of the relations isn't allowed. */
+/**
+ * Finds the moment and the thread of each relation. Throws if one of them is missing or may not be linked, or if a
+ * relation occurs twice.
+ */
 function checkHistoricalRelations(
   relations: HistoricalRelation[],
   options: HistoricalRelationOptions,

@@ -1,5 +1,6 @@
 /**
- * Deletes the links between images and the moments or threads that they illustrate. The analysis creates these links.
+ * Deletes the links from images to moments and threads. The analysis creates these links. A thread is a recurring
+ * subject such as a person or a hobby.
  */
 
 import { getDatabase } from '../db/connection.ts'
@@ -19,7 +20,7 @@ export function softDeleteAttachmentLinksByAttachmentIds(attachmentIds: string[]
   return momentLinks + threadLinks
 }
 
-/** Deletes the links of all images of an entry, even of images that are already deleted. */
+/** Deletes the links from an entry's images to moments and threads, even for images that are already deleted. */
 export function softDeleteAttachmentLinksByEntryId(entryId: string, now: string): number {
   const attachmentIds = getDatabase()
     .prepare<[string], string>('select id from entry_attachments where entry_id = ?')

@@ -1,6 +1,6 @@
 /**
- * Reads and cleans up the change feed, the table `change_logs`. Database triggers add a row to it for each change in
- * the journal. The window reads these rows to refresh only what has changed.
+ * Reads and cleans up the change log, which is the table `change_logs`. Database triggers add a row to it for each
+ * change in the journal. The window reads these rows to refresh only what has changed.
  */
 
 import type { ChangeLogRecord } from '#shared/change-log.ts'
@@ -28,14 +28,14 @@ export function consumeChangeMoments(limit = 500): ChangeLogRecord[] {
 }
 
 /**
- * How many changes are deleted in one call. A first sync, or a new analysis of ten years, leaves about 100,000 changes.
- * Deleting all of them at once would block the main process for half a second.
+ * The maximum number of change log rows that one call deletes. A first sync, or a new analysis of ten years, leaves
+ * about 100,000 rows. Deleting all of them at once would block the main process for half a second.
  */
 const MAX_DELETED_AT_ONCE = 5000
 
 /**
- * Deletes changes that were read more than `olderThanMinutes` ago, the oldest first. Returns the number of deleted
- * changes.
+ * Deletes change log rows that were read more than `olderThanMinutes` ago, at most `MAX_DELETED_AT_ONCE` of them,
+ * beginning with the oldest. Returns the number of deleted rows.
  */
 export function pruneProcessedChangeMoments(olderThanMinutes = 1440): number {
   const readBefore = new Date(Date.now() - olderThanMinutes * 60_000).toISOString()

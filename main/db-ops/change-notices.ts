@@ -18,8 +18,8 @@ export const onFinishedEntriesArrived = finishedEntriesArrived.on
 let scheduled = false
 
 /**
- * Tells all listeners and windows that the journal has changed. They are notified only once if this is called several
- * times in the same turn of the event loop. Open transactions are committed by then.
+ * Notifies all listeners and windows of a change in the journal, as soon as the code that is running now has ended. Its
+ * transactions are committed by then. Several calls cause only one notice.
  */
 export function notifyChangeLogsWritten(): void {
   if (scheduled) return

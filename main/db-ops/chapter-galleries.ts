@@ -1,6 +1,6 @@
 /**
  * Lets the user choose the images for a section of a chapter. They replace the images that were chosen automatically
- * when the chapter was written.
+ * when the chapter was written. A chapter is a text that the AI writes about a month.
  */
 
 import { randomUUID } from 'node:crypto'
@@ -34,7 +34,7 @@ interface ChapterGalleryTarget {
   row: StoredChapter
   document: ChapterDocument
   scene: ChapterNarrativeScene | undefined
-  /** The images that the user has chosen for this section before. */
+  /** The images that the user has already chosen for this section, if any. */
   edit: ChapterGalleryEdit | undefined
   /** The ids of the moments from which the section was written. */
   sourceIds: string[]
@@ -54,7 +54,10 @@ function getTarget(period: SynthesisPeriod, targetId: string): ChapterGalleryTar
   return { row, document, scene, edit, sourceIds, images }
 }
 
-/** Finds the scene with this id and its saved gallery, or else the saved gallery with this id. */
+/**
+ * Finds a section of the chapter by its id. This is the id of a scene, or of a saved choice of images whose scene no
+ * longer exists.
+ */
 function findSceneAndEdit(
   { scenes, galleryEdits = [] }: ChapterDocument,
   id: string,

@@ -8,8 +8,9 @@ import { getDatabase } from '../db/connection.ts'
 export const MAX_SOURCE_MOMENTS = 256
 
 /**
- * Copies the user's choices of images from the previous version of a chapter to the new one. Each choice goes to the
- * scene that has the most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
+ * Copies the user's choices of images from the previous version of a chapter to the new one. Each choice is stored with
+ * the moments of its old scene, and is assigned to the new scene that best matches these moments. A choice that fits no
+ * new scene is kept, but isn't shown.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)
@@ -23,15 +24,15 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
 interface Match {
   editId: string
   sceneIndex: number
-  /** How many of the moments stored with the user's choice of images also belong to the scene. */
+  /** The number of moments that belong both to the scene and to the user's choice of images. */
   sharedMoments: number
-  /** `sharedMoments` divided by the number of all moments of the choice and the scene. Shared moments count once. */
+  /** The Jaccard similarity of the scene's moments and the moments stored with the user's choice of images. */
   similarity: number
 }
 
 /**
- * Decides which scene shows which of the user's choices of images. Returns a map from the index of a scene to the id of
- * its choice.
+ * Finds the best scene for each of the user's choices of images. Returns a map from the index of the scene to the id of
+ * the choice.
  */
 function assignEditsToScenes(edits: ChapterGalleryEdit[], scenes: ChapterDocument['scenes']): Map<number, string> {
   const matches = edits.flatMap((edit) => scenes.map((scene, sceneIndex) => rateMatch(edit, scene, sceneIndex)))

@@ -1,4 +1,7 @@
-/** Finds stored chapters that must be written again, because they are outdated or can't be read. */
+/**
+ * Finds stored chapters that must be written again, because they are outdated or can't be read. A chapter is a text
+ * that the AI writes about a month.
+ */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MonthlySynthesisRow } from '#db/records/chapters.ts'
@@ -78,7 +81,10 @@ export async function findUnreadableChapterIds(): Promise<string[]> {
  */
 const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
 
-/** Adds a chapter to `checkedChapters`, unless it has changed since `updatedAt` was read. */
+/**
+ * Remembers whether a chapter can be read. Skips a chapter that has changed since it was listed, because it will be
+ * checked the next time.
+ */
 function checkChapter({ id, key, updatedAt }: ListedChapter): void {
   const period = { kind: 'month', key } as const
   const chapter = getSynthesis(period)

@@ -1,6 +1,6 @@
 /**
- * Decides which months can have a chapter, and which chapter is written next. The SQL conditions are for queries in
- * which `month.key` is the month, such as "2026-03".
+ * Decides which months can have a chapter, and which chapter is written next. A chapter is a text that the AI writes
+ * about a month. The SQL conditions in this file are for queries in which `month.key` is the month, such as "2026-03".
  */
 
 import type { MonthKey } from '#shared/day-key.ts'
@@ -19,9 +19,8 @@ export const MONTH_HAS_MOMENTS = `exists (
   where date ${IN_MONTH} and moments.deleted_at is null)`
 
 /**
- * Whether the month still has a day that isn't finished or isn't analysed. Days whose analysis failed don't count. Days
- * without readable text don't count either: some texts can't be decrypted, and the row of a day remains after the user
- * has deleted all its text.
+ * Whether the month still has a day that isn't finished or isn't analysed. Days don't count if their analysis failed,
+ * or if their text is empty or can't be decrypted.
  */
 export const MONTH_HAS_OPEN_DAYS = `exists (
   select 1 from entries

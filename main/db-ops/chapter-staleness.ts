@@ -6,7 +6,7 @@ import { getDatabase } from '../db/connection.ts'
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 
-/** Calls a listener with the months whose chapters may have to be written or updated. */
+/** Adds a listener that is called with the months whose chapters may have to be written or updated. */
 export const onSynthesisWorkAvailable = workAvailable.on
 
 export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
@@ -44,7 +44,10 @@ function getSynthesisRefsForEntryDates(days: DayKey[], now: Date): SynthesisPeri
   return toMonthPeriods(monthKeys.filter((key) => isCompletedMonth(key, now)))
 }
 
-/** Adds a chapter to the change feed. Call this after each write to `syntheses`, which has no triggers for that. */
+/**
+ * Adds a chapter to the change log. Call this after each write to `syntheses`, because this table has no triggers that
+ * do it.
+ */
 export function writeSynthesisChangeLog(id: string): void {
   getDatabase()
     .prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`)

@@ -100,21 +100,21 @@ export interface SynthesisWriteData {
   model: string
 }
 
-/** When the writing of a chapter began (`at`), and the month's previous chapter at that time (`former`). */
+/** The time when the program began to write a chapter (`at`), and the chapter that the month already had (`former`). */
 export interface SynthesisStart {
   at: Date
   former: Pick<SynthesisRow, 'generated_at'> | null
 }
 
 /**
- * Stores a new chapter in place of the month's previous one. Images that the user has chosen in the previous chapter
- * are kept.
+ * Stores a new chapter in place of the month's previous one, but keeps the images that the user chose in the previous
+ * chapter.
  *
- * `updated_at` becomes the time when the writing began. If the user chooses images on another device in the meantime,
- * that change is then the newer one, and sync keeps it.
+ * `updated_at` is set to the time when the writing of the chapter began. If the user has chosen images on another
+ * device since then, that choice has the later time, so sync keeps it.
  *
- * Returns false and stores nothing if another device has written this chapter in the meantime, because the user may
- * have read it already.
+ * Returns false and stores nothing if another device has written a chapter for this month in the meantime, because the
+ * user may already have read that chapter.
  */
 export function upsertSynthesis(
   userId: string,
@@ -154,7 +154,10 @@ function wasWrittenByOtherDevice(current: StoredChapter, start: SynthesisStart):
   return hasChangedSinceStart && !current.is_stale
 }
 
-/** Returns the time when the writing began, but always a later time than the previous `updated_at`. */
+/**
+ * Returns the time when the writing of the chapter began, or the first millisecond after the previous `updated_at` if
+ * that is later.
+ */
 function getWriteTime(previous: StoredChapter | null, start: SynthesisStart): string {
   const time = Math.max(start.at.getTime(), millisecondAfter(previous?.updated_at))
   return new Date(time).toISOString()
@@ -165,7 +168,7 @@ type ChapterColumns = Omit<
   'id' | 'period_kind' | 'period_key' | 'updated_at' | 'deleted_at' | 'sync_status'
 >
 
-/** Stores the chapter of a month. Each month has only one row, so a deleted chapter is restored. */
+/** Stores the chapter of a month. Each month has only one row, so the row of a deleted chapter is used again. */
 export function storeChapter(userId: string, period: SynthesisPeriod, chapter: ChapterColumns, now: string) {
   const id = getSynthesis(period)?.id ?? getSynthesisId(userId, period)
   const hasRow = getDatabase().prepare('select 1 from syntheses where id = ?').get(id) !== undefined

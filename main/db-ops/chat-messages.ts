@@ -55,7 +55,6 @@ export function getMessagesFrom(chatId: string, messageId: string): ChatMessageR
     .all({ chatId, messageId })
 }
 
-/** Returns the id of the user's last message. */
 export function findLatestPromptId(chatId: string): string | undefined {
   return getDatabase()
     .prepare<[string], string>(`
@@ -122,8 +121,8 @@ export function requireLiveChat(id: string): void {
 }
 
 /**
- * Deletes this message and all later ones. With `preserveEntryExcerpt`, the message itself is kept. It must then be the
- * excerpt of an entry with which the reflection began.
+ * Deletes this message and all later ones. With `preserveEntryExcerpt`, keeps this message, which must be the excerpt
+ * of an entry that the reflection is about.
  */
 export function deleteMessagesFrom(
   chatId: string,

@@ -11,9 +11,9 @@ import { FULL_TEXT_INDEXES } from '#db/migrations/speed-indexes.ts'
 import { getDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { onDatabaseChanged } from './change-notices.ts'
 
-/** Milliseconds between two steps, in which other work can run. */
+/** Milliseconds to wait before each step of the housekeeping, so that other work can run. */
 const PAUSE_MS = 20
-/** Merging this many pages takes about 10 ms. */
+/** How many pages of a full-text index are merged in one step. This takes about 10 ms. */
 const PAGES_PER_MERGE = 32
 /**
  * The write-ahead log is copied into the database file when more pages than this are waiting. At 300 pages, SQLite
@@ -43,7 +43,7 @@ function scheduleMaintenance() {
   }, PAUSE_MS).unref()
 }
 
-/** Merges some segments of the first index that needs it. Returns false if no index does. */
+/** Merges some segments of one full-text index. Returns false if no index has segments to merge. */
 export function mergeIndexSegments(): boolean {
   const queryTotalChanges = getDatabase().prepare<[], number>('select total_changes()').pluck()
   for (const index of FULL_TEXT_INDEXES) {

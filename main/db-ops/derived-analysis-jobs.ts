@@ -56,8 +56,8 @@ const FROM_DUE_IMAGES = `
     and ${IS_ENTRY_FOR_THIS_DEVICE} and ${IS_ENTRY_ANALYSED}`
 
 /**
- * Returns the first job that may run now, oldest day first. This is called after every save, when there usually is no
- * job, so it must be fast.
+ * Returns the next job, or null if no job may run now. Jobs of earlier days come first. This is called after every
+ * save, when there usually is no job, so it must be fast.
  */
 export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
   return kind === 'enrichment' ? findEnrichmentJob(mayRun) : findImageJob(mayRun)
@@ -91,8 +91,8 @@ function findImageJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
 }
 
 /**
- * Returns whether a thread of this entry has no profile yet. The images of an entry are matched only after all its
- * threads have profiles.
+ * Returns whether a thread of this entry has no profile yet. An entry's images are linked to moments and threads only
+ * after all threads of the entry have profiles.
  */
 function isWaitingForProfile(entryId: string): boolean {
   const findThreadWithoutProfile = getDatabase().prepare(`
@@ -154,7 +154,10 @@ export interface ImageSource extends Pick<EntryAttachmentRow, 'id' | 'entry_id' 
   threads: ShownThread[]
 }
 
-/** Returns what a model needs to enrich a moment, or null if the moment doesn't have to be enriched now. */
+/**
+ * Returns what a model needs to add details such as quotes and scores to a moment. Returns null if this doesn't have to
+ * be done now.
+ */
 export function getEnrichmentSource(id: string): EnrichmentSource | null {
   const moment = getDatabase()
     .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
@@ -175,8 +178,8 @@ function getThreadsWithRelationIds(momentId: string): EnrichmentSource['threads'
 }
 
 /**
- * Returns what a model needs to match an image with a moment and threads. Returns null if the image is already matched
- * or has to wait.
+ * Returns what a model needs to match an image with a moment and threads. Returns null if the image is already matched,
+ * or if it can't be matched yet, for example because a thread has no profile.
  */
 export function getImageSource(id: string): ImageSource | null {
   const image = getDatabase()
@@ -201,7 +204,6 @@ function getThreadsOfEntry(entryId: string): ShownThread[] {
     .all(entryId)
 }
 
-/** Returns the moments of an entry. Links to threads are removed from their texts. */
 function getMomentsWithLinksRemoved(entryId: string): ShownMoment[] {
   const moments = getDatabase()
     .prepare<[string], ShownMoment>(`
@@ -211,8 +213,8 @@ function getMomentsWithLinksRemoved(entryId: string): ShownMoment[] {
 }
 
 /**
- * Returns whether a source is still the same. Ignores the summaries of threads and the links in the moment's text,
- * because other jobs may rewrite them at the same time.
+ * Returns whether the data that was sent to the model is still the same in the journal. Ignores the summaries of
+ * threads and the links in the moment's text, because other jobs may rewrite them at the same time.
  */
 function isSameSource<Source extends EnrichmentSource | ImageSource>(source: Source, current: Source | null): boolean {
   return current !== null && toComparableJson(source) === toComparableJson(current)
@@ -237,7 +239,10 @@ export interface RelationAssessment {
 }
 
 export interface Enrichment {
-  /** From 0 to 1. Only the first enrichment of a moment has a `score` and `emotion_tags`. */
+  /**
+   * The significance of the moment, from 0 to 1. Only the first enrichment of a moment has a `score` and
+   * `emotion_tags`.
+   */
   score?: number
   emotion_tags?: string[]
   quotes: string[]
@@ -247,8 +252,8 @@ export interface Enrichment {
 }
 
 /**
- * Stores the result of an enrichment. Returns false and stores nothing if the moment or its threads have changed since
- * `source` was read.
+ * Stores the details that a model has found for a moment, such as quotes and scores. Returns false and stores nothing
+ * if the moment or its threads have changed since `source` was read.
  */
 export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment): boolean {
   const now = nextWriteTime()
@@ -332,7 +337,10 @@ export function applyImageAnalysis(source: ImageSource, match: ImageMatch): bool
   return true
 }
 
-/** Chapters don't wait for images whose matching failed. So the chapter of this entry was written without the image. */
+/**
+ * Marks the chapter of the entry's month as outdated, because it was written without this image. Chapters don't wait
+ * for images that couldn't be matched with a moment.
+ */
 function markChapterWithoutImageStale(entryId: string, now: string): SynthesisPeriod[] {
   const entryDate = getEntryDateById(entryId)
   return entryDate ? markSynthesesStaleForEntryDatesInTransaction([entryDate], now) : []

@@ -171,7 +171,7 @@ function writeDraft({ id, entry_date, text, imageIds, isNewDay }: WrittenDraft):
 }
 
 /**
- * Returns whether `updatedAt` is the current version of the entry. If the day has no entry, `updatedAt` must be null.
+ * Returns whether the entry is still the version that was saved at `updatedAt`. Null stands for a day without an entry.
  */
 function isCurrentVersion(entry: EntryRow | null, updatedAt: string | null): boolean {
   if (!entry) return updatedAt === null
@@ -187,8 +187,8 @@ export function softDeleteEntry(id: string): EntryDeletionResult {
     const entryDate = getEntryDateOrThrow(id)
     deletePinsByEntryId(id, now)
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
-    // Delete the analysis before the images. This marks the images as not analysed, so that they are analysed again if
-    // the day is restored.
+    // Delete the analysis while the images still exist. This marks the images as not analysed, so that they are
+    // analysed again if the day is restored.
     const deletedResults = deleteAnalysisResults([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
     deleteUnsentQuestions(entryDate)

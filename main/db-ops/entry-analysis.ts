@@ -24,8 +24,8 @@ export interface AnalysisEntry {
 }
 
 /**
- * SQL condition for entries with a text that this device can decrypt. Another device may be able to read the others,
- * and an analysis without text would delete the moments that the other device has found.
+ * SQL condition for entries whose text this device can decrypt. This device must not analyse the others: without a
+ * text, it would find no moments, and delete those that another device has found.
  */
 export const HAS_READABLE_TEXT = `content is not null
   and entries.id not in (select row_id from unreadable_fields where table_name = 'entries' and field = 'content')`
@@ -92,15 +92,15 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
 }
 
 /**
- * Returns a function that returns the scheduling info for one of these days. The list of waiting entries is read only
- * once for all of them.
+ * Returns a function that looks up the scheduling info of any of these days. The list of entries that wait for their
+ * analysis is read only once, not for each day.
  */
 export function createSchedulingInfoLookup(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
   const infoByDay = readSchedulingInfos(days)
   return (day) => infoByDay.get(day) ?? NO_ENTRY_INFO
 }
 
-/** Returns the scheduling info of each of these days that has a readable text. */
+/** Returns the scheduling info of these days. Days whose text is empty or can't be decrypted are left out. */
 function readSchedulingInfos(days: DayKey[]): Map<DayKey, EntrySchedulingInfo> {
   const entries = getDatabase()
     .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
@@ -108,8 +108,8 @@ function readSchedulingInfos(days: DayKey[]): Map<DayKey, EntrySchedulingInfo> {
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
       where entry_date in (select value from json_each(?)) and ${HAS_READABLE_TEXT} and entries.deleted_at is null`)
     .all(JSON.stringify(days))
-  // Only read the list of waiting entries if one of these days may be in it. Drafts never are, and while the user is
-  // writing one, the window asks for this info after each save.
+  // Read the list of waiting entries only if one of these days can be in it. A draft is never in the list, and the
+  // window asks for this info each time a draft is saved.
   const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')
   const pendingEntries = mayWait ? getPendingAutoAnalysisEntries() : []
   const queuePositions = new Map(pendingEntries.map(({ entryId }, position) => [entryId, position]))
@@ -163,7 +163,7 @@ export function deleteAnalysisResults(entries: AnalysisEntry[], now: string): De
   for (const { entryId } of entries) {
     for (const threadId of getLinkedThreadIds('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
-    // Delete only the relations. `deleteRelationsByMomentId` would also mark the moments to be enriched again, although
+    // Don't call `deleteRelationsByMomentId` here. It would also mark the moments for an update by the AI, although
     // they are deleted next.
     deleted.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleted.momentsDeleted += deleteMomentsByEntryId(entryId, now)
@@ -192,7 +192,10 @@ export function deleteUnsyncedMoments(entryId: string, now: string): void {
   deleteOrphanedThreads(threadIds, now)
 }
 
-/** Deletes the analysis row of an entry. An attempt that is still running then can't store its results any more. */
+/**
+ * Deletes the row of an entry in `entry_analysis`. If the entry is still being analysed, that analysis can't store its
+ * results any more.
+ */
 function deleteByEntryId(entryId: string, now: string): number {
   getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
   return tombstoneRowsBy('entry_analysis', 'entry_id', [entryId], now)
@@ -202,7 +205,10 @@ export interface AnalysisResetResult extends Omit<DeletedAnalysisResults, 'stale
   entryIds: string[]
 }
 
-/** Deletes all outdated analyses. Their entries stay finished, so that they are analysed again at once. */
+/**
+ * Deletes all analyses that an older version of the program has made. The entries stay finished, so the program
+ * analyses them again at once.
+ */
 export async function resetOutdatedAnalyses(): Promise<AnalysisResetResult> {
   const { entryIds, ...deleted } = await resetAnalysisRows(getOutdatedAnalysisRows)
   const counts = { count: entryIds.length, currentVersion: CURRENT_ENTRY_ANALYSIS_VERSION, ...deleted }

@@ -5,7 +5,7 @@
 const failedImageIds = new Set<string>()
 
 export const noteFailedImage = (id: string) => void failedImageIds.add(id)
-/** Call this when the image has been matched. Returns whether matching it had failed before. */
+/** Call this when an image has been matched with its moment. Returns whether this had failed before. */
 export const forgetFailedImage = (id: string) => failedImageIds.delete(id)
 
 /** Returns a JSON array, which SQL queries read with `json_each`. */

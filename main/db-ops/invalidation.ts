@@ -1,6 +1,6 @@
 /**
- * Marks results of the AI as outdated when the data that they were made from changes. Call these functions inside a
- * transaction. They don't notify sync or the windows, so the caller has to do this after the commit.
+ * Marks results of the AI as outdated after their source data has changed. Call these functions inside a transaction.
+ * They don't notify sync or the windows, so the caller must do this after the commit.
  */
 
 import { getDatabase } from '../db/connection.ts'
@@ -26,13 +26,12 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
     .run(now, id)
 }
 
-/** SQL for the new `enrichment_scope` of a moment that has to be enriched again. */
 const NEXT_ENRICHMENT_SCOPE = "case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end"
 
 /**
- * Marks moments to be enriched again, which means that a model adds links to threads, scores and quotes. Call this
- * after their relations to threads have changed. Moments that were enriched before only get new links to threads and
- * new scores for their relations (the scope "anchors").
+ * Marks moments to be enriched again, which means that a model adds details to them. Call this after their relations to
+ * threads have changed. A moment that was enriched before keeps its quotes and emotions: the model only updates the
+ * scores of its relations and the links to threads in its text (the scope "anchors").
  */
 export function invalidateMomentRelations(momentIds: string[], now: string): void {
   const ids = JSON.stringify(momentIds)
@@ -70,8 +69,8 @@ export function softDeleteMomentEmbeddings(momentIds: string[], now: string): vo
 }
 
 /**
- * Marks a moment's search vector as outdated, after sync has changed the moment's name or summary. The row isn't marked
- * as changed on this device, because the new vector may arrive from the other device a moment later.
+ * Marks a moment's search vector as outdated after sync has changed the moment's name or summary. This mark isn't
+ * pushed, because it could replace the new vector that the other device has already created.
  */
 export function invalidateMomentEmbedding(momentId: string): void {
   getDatabase()

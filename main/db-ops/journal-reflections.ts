@@ -9,10 +9,7 @@ import { markdownToPreviewText } from '#shared/moment-markdown.ts'
 import { getDatabase } from '../db/connection.ts'
 import { PREVIEW_LENGTH, SQL_WHITE_SPACE } from './chats.ts'
 
-/**
- * SQL condition for messages that count as activity in a reflection: they aren't blank, and the reflection isn't
- * deleted.
- */
+/** SQL condition for messages that count as activity in a reflection. */
 const IS_ACTIVITY = `
   chat_messages.deleted_at is null and trim(content, ${SQL_WHITE_SPACE}) <> ''
   and (role = 'user' or (role = 'assistant' and message_kind = 'message'))
@@ -32,9 +29,9 @@ interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'mes
 }
 
 /**
- * Returns the reflections of these days. A reflection that continued on several days is returned for each of them, with
- * an excerpt from that day: the user's first question, or else the part of an entry that it is about, or else the AI's
- * first reply.
+ * Returns the reflections of these days. A reflection that continued on several days is returned once for each day,
+ * with an excerpt from that day. The excerpt is the user's first question. If there is none, it is the part of an entry
+ * that the reflection is about, or else the AI's first reply.
  */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
   const activityGroups = groupByDayAndReflection(readActivities(fromDate, toDate))

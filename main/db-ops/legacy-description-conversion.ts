@@ -1,4 +1,7 @@
-/** Converts the `description` of older moments to Markdown. It contains the editor's blocks as JSON, or plain text. */
+/**
+ * Converts the `description` of older moments to Markdown. A `description` contains the editor's blocks as JSON, or
+ * plain text.
+ */
 
 import { blockJsonToMarkdown, looksLikeBlockJson } from '#shared/markdown/block-markdown.ts'
 import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'

@@ -66,8 +66,8 @@ export async function migratePulledMomentContent(ids: string[]): Promise<Convers
 }
 
 /**
- * Converts some moments and stores their texts. Other events can run in between. If they change or delete a moment, it
- * is not overwritten.
+ * Converts the descriptions of some moments to Markdown, and then stores the texts. Moments that are changed or deleted
+ * between these two steps are not overwritten.
  */
 async function convertBatch(moments: UnconvertedMoment[]): Promise<ConversionCounts> {
   const convertedMoments: ConvertedMoment[] = []
@@ -81,7 +81,7 @@ async function convertBatch(moments: UnconvertedMoment[]): Promise<ConversionCou
   return { converted: storedCount, failed: moments.length - convertedMoments.length }
 }
 
-/** Returns how many texts were stored. Skips moments that have changed since they were read. */
+/** Stores the converted texts and returns their number. Skips moments that have changed since they were read. */
 function storeConvertedMoments(moments: ConvertedMoment[]): number {
   const now = nextWriteTime()
   const setContent = getDatabase().prepare(`

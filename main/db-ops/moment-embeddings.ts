@@ -96,8 +96,8 @@ function addStaleEmbeddingRows(moments: { id: string }[]): void {
 }
 
 /**
- * Reads the next moments, in the order of an index on date and id. All moments are read like this after every sync, and
- * with the index SQLite doesn't have to read their rows.
+ * Reads the next moments, ordered by date and id. An index contains both columns, so SQLite doesn't have to read the
+ * rows of the moments. This saves time, because all moments are checked after every sync.
  */
 function readMomentsAfter(previous: { date: string; id: string }) {
   return getDatabase()

@@ -40,7 +40,8 @@ export function getAllMoments(options: MomentListOptions = {}): MomentList {
 }
 
 /**
- * Returns a page of a thread's moments. In chronological order there is only a first page, and the cursor is ignored.
+ * Returns a page of a thread's moments. If `order` is "chronological", always returns the first page and ignores the
+ * cursor.
  */
 export function getMomentsByThreadIdPage(threadId: string, options: ThreadMomentPageOptions = {}): ThreadMomentPage {
   const limit = pageSizeOrDefault(options.limit)
@@ -61,8 +62,8 @@ export function getMomentsByThreadIdPage(threadId: string, options: ThreadMoment
 type DateRange = Pick<MomentSearchScope, 'fromDate' | 'toDate'>
 
 /**
- * Returns SQL for the moments of a thread. Each relation counts by itself: a moment that two relations link to the
- * thread is included twice.
+ * Returns SQL for the moments of a thread. If several relations link a moment to the thread, the moment is included
+ * once for each of them.
  */
 function buildLinkedMomentsSql(dateRange: DateRange): string {
   return `

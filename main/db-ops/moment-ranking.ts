@@ -1,6 +1,7 @@
 /**
- * Ranks the moments of a search by their words, by their meaning, or by both. A common word is in tens of thousands of
- * moments, so a ranking contains only numbers. Names and summaries are read later, for the moments that are shown.
+ * Ranks the moments of a search by their words, by their meaning, or by both. A search can find tens of thousands of
+ * moments, so a ranking contains only their positions in a list. Names and summaries are read later, and only for the
+ * moments that are shown.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -43,8 +44,8 @@ function createPositionLookup(rowIds: number[]): Int32Array {
 const NO_MATCH = Number.NaN
 
 /**
- * How many rows one query searches. A common word is in nearly all rows, so a search takes several queries, and other
- * events can run between them.
+ * How many rows one query searches. A common word is in nearly all rows, and finding all of them at once would block
+ * the process. So a search is split into several queries, and other events can run between them.
  */
 const ROWS_PER_QUERY = 10_000
 
@@ -96,8 +97,8 @@ export async function rankMomentsByEmbedding(vector: number[], { rowIds }: Momen
 
 /** Sorts the best matches of a ranking again, by their exact similarity to the query. */
 function rerankBestMatches(ranking: MomentRanking, rowIds: number[], queryVector: Float32Array): void {
-  // The positions are in order of date. Sort the best matches by position first, so that equally good ones stay in this
-  // order.
+  // Sort the best matches by position first, which is also their order by date. Matches that are equally similar to the
+  // query then stay in order of date.
   const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
   const bestRowIds = Array.from(bestPositions, (position) => rowIds[position] as number)
   const exactSimilarities = calculateSimilarities(bestRowIds, queryVector)
@@ -111,8 +112,8 @@ const LEXICAL_RRF_WEIGHT = 0.45
 const RRF_RANK_CONSTANT = 60
 
 /**
- * Combines two rankings by reciprocal rank fusion: each ranking adds more to a moment's score the higher the moment is
- * in it. Moments that are in only one of the rankings are included.
+ * Combines two rankings by reciprocal rank fusion: each ranking gives points to its moments, and the best moments get
+ * the most points. Moments that are in only one of the rankings are included.
  */
 export function fuseMomentRankings(semantic: MomentRanking, lexical: MomentRanking): MomentRanking {
   const highestPosition = Math.max(findHighestPosition(semantic), findHighestPosition(lexical))
@@ -145,8 +146,8 @@ const MAX_SCALED_SCORE = 2 ** 31
 
 /**
  * Returns the positions of the scores, highest score first, without those that are `NO_MATCH`. If scores are equal, the
- * lower position comes first. Plain numbers are sorted several times as fast as with a comparison function, so each
- * score is combined with its position into one number.
+ * lower position comes first. Sorting plain numbers is several times as fast as sorting with a comparison function, so
+ * each score and its position are combined into one number.
  */
 function rankPositionsByScore(scores: Float64Array): Int32Array {
   const sortedKeys = createSortKeys(scores).sort()
@@ -155,7 +156,9 @@ function rankPositionsByScore(scores: Float64Array): Int32Array {
   return Int32Array.from(positions)
 }
 
-/** Returns a number for each match. The higher the score, the lower the number. */
+/**
+ * Returns a sort key for each moment that matches the search. The higher the score of the moment, the lower its key.
+ */
 function createSortKeys(scores: Float64Array): Float64Array {
   const { count, lowest, highest } = getScoreRange(scores)
   const scale = highest > lowest ? MAX_SCALED_SCORE / (highest - lowest) : 0

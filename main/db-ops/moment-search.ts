@@ -11,14 +11,14 @@ const FTS_STOP_WORDS = new Set(
   its of the their them they this to was were what when where which who why with you`.split(/\s+/),
 )
 
-/** Limits a search to some moments. An empty text means no limit, like null. */
+/** Limits a search to some moments. A field that is null or an empty string doesn't limit the search. */
 export interface MomentSearchScope {
   fromDate?: DayKey | null
   toDate?: DayKey | null
   threadId?: string | null
 }
 
-/** Returns the words of a query to search for. Common words are left out, unless there are no others. */
+/** Returns the words that a search looks for. Common words of the query are left out, unless it contains no others. */
 export function queryTokens(query: string): string[] {
   const words = query.normalize('NFC').toLowerCase().match(WORDS) ?? []
   const significantWords = words.filter((word) => !FTS_STOP_WORDS.has(word))
@@ -26,7 +26,10 @@ export function queryTokens(query: string): string[] {
   return [...new Set(searchedWords.flatMap(spellingVariants))]
 }
 
-/** Words of at least two characters. Combining marks (`\p{M}`) belong to them: in Indian scripts, these are the vowels. */
+/**
+ * Matches words of at least two characters. Combining marks (`\p{M}`) are part of a word, because Indian scripts use
+ * them for vowels.
+ */
 const WORDS = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gu
 
 /**
@@ -53,8 +56,8 @@ export function composeDottedLetters(text: string): string {
 const LETTERS_WITH_SEPARATE_DOT = /.[\u093c\u09bc\u0a3c\u0b3c]/gu
 
 /**
- * Maps a letter followed by a separate dot to the single character that replaces the two. The range contains the Indian
- * scripts with such letters.
+ * Maps each letter that is followed by a separate dot to the single character that replaces the two. The loop goes
+ * through the Unicode characters of the Indian scripts that have such letters.
  */
 const COMPOSED_LETTERS = new Map<string, string>()
 for (let code = 0x958; code < 0xb5e; code++) {
@@ -76,8 +79,9 @@ export function buildFtsMatchQuery(tokens: string[]): string | null {
 const LINK_WORDS = new URL(`${MOMENT_THREAD_LINK_ORIGIN}/?id`).href.match(/[a-z]+/g) ?? []
 
 /**
- * Returns a full-text query for moments, or null if the query contains no words. A token that could match the URLs of
- * links to threads is only searched for in names and summaries.
+ * Turns the user's query into a full-text query for moments, or returns null if it contains no words. The texts of
+ * moments contain the URLs of links to threads. A word that could match these URLs is therefore only searched for in
+ * names and summaries.
  */
 export function buildMomentFtsMatchQuery(query: string): string | null {
   const conditions = queryTokens(query).map((token) => {
@@ -89,7 +93,8 @@ export function buildMomentFtsMatchQuery(query: string): string | null {
 }
 
 /**
- * Returns an SQL condition for the moments of a scope. Pass the scope to the statement, too, for its named parameters.
+ * Returns an SQL condition for the moments of a scope. It contains named parameters such as `@fromDate`, so pass the
+ * scope to the statement as well.
  */
 export function buildScopeSql({ fromDate, toDate, threadId }: MomentSearchScope): string {
   const conditions = ['moments.deleted_at is null']

@@ -19,8 +19,8 @@ const CATEGORY_SCORE = `case moments.significance ${Object.entries(LEGACY_SIGNIF
 export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${CATEGORY_SCORE})`
 
 /**
- * Sets the category of moments that were written before there were categories, and returns how many. Skips moments that
- * haven't been enriched yet, because the enrichment sets their category.
+ * Sets the significance category of moments that are older than these categories, and returns the number of changed
+ * moments. Skips moments that a model hasn't assessed yet (`not_enriched`), because it will set their category.
  */
 export function backfillMomentSignificance(): number {
   const momentsWithoutCategory = getDatabase()
@@ -42,7 +42,7 @@ export function backfillMomentSignificance(): number {
   return momentsWithoutCategory.length
 }
 
-/** Sets the score of moments that only have a category, and returns how many. */
+/** Sets the significance score of moments that only have a category, and returns the number of changed moments. */
 export function backfillMomentSignificanceScores(): number {
   return getDatabase()
     .prepare(`

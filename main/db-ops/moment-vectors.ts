@@ -25,7 +25,8 @@ const MAX_BLOCKING_MS = 6
 const ROWS_PER_QUERY = 50
 
 /**
- * The vectors of moments with consecutive row ids. SQLite gives row ids without gaps, so a block has few empty places.
+ * The vectors of moments whose row ids follow each other. Row ids have hardly any gaps, so few places in a block stay
+ * empty.
  */
 interface Block {
   vectors: Int8Array
@@ -130,7 +131,7 @@ function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | 
 /**
  * Rounds a vector to whole numbers from -127 to 127, and writes them into `target`. Returns the factor that turns them
  * back into the original numbers, or 0 if all of these are zero. The numbers are read directly from the stored bytes,
- * because copying the bytes first would take half as long again.
+ * because copying the bytes first would make this 50% slower.
  */
 function quantizeVector(storedVector: Uint8Array, target: Int8Array, start: number): number {
   const numbers = new DataView(storedVector.buffer, storedVector.byteOffset, storedVector.byteLength)
@@ -166,8 +167,9 @@ export function estimateSimilarities(rowIds: ArrayLike<number>, queryVector: Flo
 }
 
 /**
- * Returns how similar in meaning each moment is to the query, calculated with the exact vectors in the file. Use this
- * for a few hundred moments at most. A moment that has just lost its vector gets -1, so that it is ranked last.
+ * Returns how similar in meaning each moment is to the query. This is calculated with the exact vectors in the
+ * database, not with the rounded ones in memory, so use it for a few hundred moments at most. A moment that has just
+ * lost its vector gets -1, so that it is ranked last.
  */
 export function calculateSimilarities(rowIds: number[], queryVector: Float32Array): Float64Array {
   const vectors = getDatabase()

@@ -67,8 +67,8 @@ export function softDeleteMoment(id: string): MomentDeletionResult {
 }
 
 /**
- * Deletes the moments of an entry with everything that belongs to them, except their relations. The caller needs these
- * to find the affected threads, and deletes them itself.
+ * Deletes the moments of an entry with everything that belongs to them, except their relations. The caller deletes the
+ * relations, because it first needs them to find the affected threads.
  */
 export function deleteMomentsByEntryId(entryId: string, now: string): number {
   invalidateEntryImages([entryId], now)

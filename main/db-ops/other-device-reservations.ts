@@ -8,8 +8,9 @@ import { getDatabase } from '../db/connection.ts'
 
 const RESERVATION_S = 3600
 /**
- * Seconds for which a day is reserved for the device that finished it. That device analyses the day, but this device
- * only learns that from a later sync, which waits while the user is writing.
+ * Seconds for which a day is reserved for the device on which the user finished it. That device analyses the day, but
+ * this device only learns of the analysis from a later sync. Sync can take a while, because it waits until the user
+ * stops writing.
  */
 const FINISHED_DAY_RESERVATION_S = 300
 
@@ -25,8 +26,8 @@ export function reserveForOtherDevice(id: string): void {
 }
 
 /**
- * Reserves a pulled day for another device if the day is finished and has no analysis yet. If it has one, sync decides
- * by the status of the analysis.
+ * Reserves a pulled day for another device if the day is finished and has no analysis yet. If the day has an analysis,
+ * the status of the analysis tells sync whether to reserve the day.
  */
 export function reserveFinishedDayForOtherDevice(entryId: string): void {
   getDatabase()

@@ -7,7 +7,10 @@ import type { DayKey } from '#shared/day-key.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 
-/** SQL condition for the moments after a cursor. Its named parameters are the result of `parseDateIdCursor`. */
+/**
+ * SQL condition for the moments that follow a cursor in a list with the newest moment first. Its named parameters are
+ * the result of `parseDateIdCursor`.
+ */
 export const IS_AFTER_CURSOR = '(moments.date, moments.id) < (@cursorDate, @cursorId)'
 
 interface DateIdCursor {
@@ -26,8 +29,8 @@ export function pageSizeOrDefault(limit: number | undefined): number {
 }
 
 /**
- * Returns the items of a page and the cursor of the next page, or null if this is the last one. `rows` should contain
- * one row more than `limit`, which shows that another page follows.
+ * Returns the items of a page and the cursor of the next page. The cursor is null on the last page. `rows` should
+ * contain one row more than `limit`, because the extra row shows that another page follows.
  */
 export function sliceAndBuildCursor<Row extends { id: string; date: DayKey }>(rows: Row[], limit: number) {
   const items = rows.slice(0, limit)

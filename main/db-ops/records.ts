@@ -80,7 +80,9 @@ export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<
   return String(storedRow.id)
 }
 
-/** Adds a row to any table, with exactly the given columns and values. */
+/**
+ * Adds a row to any table. Unlike `insertRow`, it stores the values as they are, and adds no id, time or sync status.
+ */
 export function insertStoredRow(table: string, row: object): void {
   const columns = Object.keys(row)
   const values = columns.map((column) => `@${column}`)
@@ -101,7 +103,10 @@ function toDirtyRow(row: object, now: string): Record<string, unknown> {
   return toStoredRow({ ...definedColumns, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
 }
 
-/** Soft-deletes the rows with these ids, and returns how many. Rows that were deleted before keep their time. */
+/**
+ * Soft-deletes the rows with these ids, and returns the number of deleted rows. Rows that were already deleted keep
+ * their earlier `deleted_at`.
+ */
 export function tombstone(table: SyncedTable, ids: string[], now: string): number {
   return tombstoneRowsBy(table, 'id', ids, now)
 }
@@ -124,8 +129,8 @@ export function tombstoneRowsBy<Table extends SyncedTable>(
 const localWrite = createEvent<string>('local-write')
 
 /**
- * Calls a listener after each write on this device. Sync uses this to push the changes. The listener gets a short
- * description of the write, for the log.
+ * Adds a listener that is called after each write on this device. Sync uses this to push the changes. The listener gets
+ * a short description of the write, for the log.
  */
 export const onLocalWrite = localWrite.on
 
@@ -133,9 +138,9 @@ export const onLocalWrite = localWrite.on
 export const notifySyncOfWrite = localWrite.emit
 
 /**
- * Notifies sync, the windows and background work of a write. Call this after the commit. `staleMonths` are the months
- * that `markSynthesesStaleForEntryDatesInTransaction` has returned, so that their chapters are written again. This
- * never throws, because the write is already stored.
+ * Notifies sync, the windows and background work of a write. Call this after the commit. Pass the months that
+ * `markSynthesesStaleForEntryDatesInTransaction` returns as `staleMonths`, so that their chapters are written again.
+ * This function never throws, because the write is already stored.
  */
 export function notifyLocalWrite(write: string, staleMonths: SynthesisPeriod[] = []): void {
   localWrite.emit(write)

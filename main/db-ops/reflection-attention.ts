@@ -28,7 +28,10 @@ export function markReflectionAnswerUnseen(attention: ReflectionAttention): void
   notifyReflectionAttentionChanged()
 }
 
-/** Removes the mark of a reply that the user has seen. Returns false if this reply wasn't marked. */
+/**
+ * Removes the mark that shows a reply as new, because the user has seen the reply. Returns false if the reply wasn't
+ * marked.
+ */
 export function acknowledgeReflectionAttention(seenReply: Omit<ReflectionAttention, 'createdAt'>): boolean {
   const { changes } = getDatabase()
     .prepare(`

@@ -40,16 +40,13 @@ export function resolveReflectionPersona(id: string): ReflectionPersona {
   return ownPersona ?? DEFAULT_REFLECTION_PERSONA
 }
 
-/**
- * Returns whether a new reflection can use this persona: it is built in, or one of the user's own that still exists.
- */
 export function isSelectableReflectionPersonaId(id: string): boolean {
   return getBuiltInReflectionPersona(id) !== null || getReflectionPersonaById(id) !== null
 }
 
 /**
- * Returns the id for a new reflection: the given persona, or the default one if that persona doesn't exist any more.
- * The user may have deleted it on another device while it is still shown on this one.
+ * Returns the id of the persona for a new reflection. This is the given persona, or the default one if the given
+ * persona doesn't exist any more. The user may have deleted it on another device while this device still shows it.
  */
 export function selectablePersonaIdOrDefault(personaId: string | undefined): string {
   return personaId && isSelectableReflectionPersonaId(personaId) ? personaId : DEFAULT_REFLECTION_PERSONA_ID

@@ -99,7 +99,10 @@ export function updateRewindDraft(chatId: string, messageId: string, draft: stri
   if (changes === 0) throw new Error(MESSAGE_UNAVAILABLE)
 }
 
-/** Cancels the rewind, so that the last question stays as it was. Returns the text that the user was typing before. */
+/**
+ * Cancels the rewriting of the last question, which stays as it was. Returns the text that the user was typing before
+ * the rewriting began.
+ */
 export function restoreRewind(chatId: string): { draft: string } {
   return getDatabase().transaction(() => {
     requireLiveChat(chatId)

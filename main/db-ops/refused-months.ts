@@ -1,7 +1,7 @@
 /**
- * Remembers the months whose chapters couldn't be written, because the AI gave no usable text or its service failed.
- * This has paused all AI work. These chapters are tried again, but can't pause the AI a second time. Otherwise, a month
- * that a model always refuses would delay the analysis of new days again and again.
+ * All AI work is paused when the chapters of some months can't be written, because the AI gives no usable text or its
+ * service fails. This file remembers these months. Their chapters are tried again, but don't pause the AI work a second
+ * time. Otherwise, a month that a model always refuses would delay the analysis of new days again and again.
  */
 
 import type { MonthKey } from '#shared/day-key.ts'
@@ -14,8 +14,8 @@ export function rememberRefusedMonths(months: MonthKey[]): void {
 }
 
 /**
- * Call this when the chapter of the month has been written. Either the service works again, or another model has
- * accepted the month.
+ * Removes a month from the list of refused months. Call this when its chapter has been written after all, because the
+ * AI service works again or another model has accepted the month.
  */
 export function forgetRefusedMonth(month: MonthKey): void {
   getDatabase().prepare('delete from refused_months where month_key = ?').run(month)

@@ -11,7 +11,6 @@ import { tombstone } from './records.ts'
 
 const log = createLogger('DB:Relations')
 
-/** Returns the relations of the whole journal, or only those of moments between two days. */
 export function getAllRelations(from?: DayKey, to?: DayKey): RelationLink[] {
   if (from || to) return getRelationsInRange(from ?? '', to ?? '9999')
   return getDatabase()

@@ -1,10 +1,13 @@
 /**
- * Recognises versions of days and chapters by their `updated_at`. A save from an editor names the version that it is
- * based on. But sync gives rows a new `updated_at` without changing their content, and that must not look like a change
- * by the user. So the earlier times of a version are remembered here, in memory.
+ * Finds out whether a day or a chapter has changed since an editor loaded it. Versions are compared by their
+ * `updated_at`. But sync can change `updated_at` without changing the content, so the earlier times of the current
+ * version are remembered here, in memory.
  */
 
-/** For each row id: its current `updated_at`, and the earlier ones that it had with the same content. */
+/**
+ * Sync can change the `updated_at` of a row without changing its content. For each row id, this map contains the
+ * current `updated_at`, and the earlier ones since the content last changed.
+ */
 const timesOfCurrentVersion = new Map<string, { currentTime: string; earlierTimes: Set<string> }>()
 
 export function isSameVersion(id: string, knownTime: string, currentTime: string): boolean {

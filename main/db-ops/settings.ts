@@ -13,8 +13,8 @@ import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records
 const log = createLogger('DB:Settings')
 
 /**
- * The `local_scope` of the only row. The row is found by this value, because its id can differ: two devices may each
- * have created it.
+ * The `local_scope` of the only row in the settings table. The row is found by this value and not by its id, because
+ * two devices may have created the row with different ids.
  */
 export const LOCAL_SETTINGS_SCOPE = 'settings'
 

@@ -1,5 +1,6 @@
 /**
- * The second half of an entry's analysis, which links its moments to threads. It has two stages:
+ * The second half of an entry's analysis, which links its moments to threads. A thread is a recurring subject such as a
+ * person or a hobby. There are two stages:
  *
  * - Discovery finds new threads by comparing the moments of several entries.
  * - Linking then connects the moments to threads that already exist.
@@ -117,7 +118,10 @@ function isCheckpointCurrent(checkpoint: AnalysisCheckpointRow, attempt: Unfinis
   return attempt_id === attempt.attemptId && (entry_revision === revision || hasOldFormat)
 }
 
-/** Older versions of the program stored the entry's `updated_at` as its revision. This replaces it by the hash. */
+/**
+ * Replaces the stored revision of an entry by a hash of its text and date. Older versions of the program stored the
+ * entry's `updated_at` as the revision.
+ */
 function replaceOldRevision(entryId: string, revision: string): void {
   getDatabase().prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?').run(revision, entryId)
 }
@@ -149,11 +153,11 @@ export const isWaitingForThreads = ({ discovery_status, linking_status }: Staged
   discovery_status !== 'done' || linking_status !== 'done'
 
 export interface StagedRelations {
-  /** The analysed entries. Each contains only the moments to which this result applies. */
+  /** The analysed entries. Each contains only those of its moments that the model has just looked at. */
   entries: AnalysisCheckpoint[]
   /**
-   * The moments and the threads to which they are linked. `threadRef` names one of `newThreads`. If `newThreads` is
-   * missing, it is the id of an existing thread.
+   * The moments and the threads to which they are linked. `threadRef` is the `ref` of one of the `newThreads`. If
+   * `newThreads` is missing, `threadRef` is the id of an existing thread.
    */
   links: HistoricalRelation[]
   /**
@@ -223,7 +227,10 @@ function requireDiscoveryDone({ moments }: AnalysisCheckpoint): void {
   if (!isDiscoveryDone) throw new Error('Discovery has not completed')
 }
 
-/** Marks a stage of these moments as done. If no moment of the entry waits any more, its analysis is complete. */
+/**
+ * Marks a stage of the analysis as done for these moments. If no moment of the entry has to be linked to threads any
+ * more, also marks the entry's analysis as done.
+ */
 function completeStage({ entryId, moments }: AnalysisCheckpoint, stageColumn: StageColumn, now: string): void {
   for (const { id } of moments) updateRow('moments', id, { [stageColumn]: 'done' }, now)
   const hasWaitingMoments = readEntryMoments(entryId).some(isWaitingForThreads)

@@ -1,6 +1,7 @@
 /**
- * Reads and writes the profiles of threads. A profile is the `summary` of a thread, from which an AI model learns what
- * the thread is about. It has to be written if the thread has none, or has gained moments since the last one.
+ * Reads and writes the profiles of threads. A profile is the `summary` of a thread, and tells an AI model what the
+ * thread is about. A profile is written when a thread has none yet, or when moments have been added to the thread since
+ * its profile was written.
  */
 
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
@@ -17,7 +18,10 @@ export interface ThreadEvidence extends Pick<MomentRow, 'id' | 'name' | 'summary
   content?: string | null
 }
 
-/** A thread as it was sent to the AI. When the new profile arrives, this is compared with the thread in the journal. */
+/**
+ * A thread as it was sent to the AI, which writes its profile. When the profile arrives, this copy is compared with the
+ * stored thread to find out whether the thread has changed in the meantime.
+ */
 export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'> {
   relationIds: string[]
   evidence: ThreadEvidence[]
@@ -37,7 +41,6 @@ const MOMENTS_OF_THREAD = `
     and is_finished
   where thread_id = threads.id and relations.deleted_at is null`
 
-/** Returns the ids of the threads whose profiles have to be written. */
 export function findThreadIdsWithDueProfile(): string[] {
   const hasNewMoments = `id in (
     select gained_relations.thread_id from gained_relations cross join relations on relations.id = relation_id
@@ -55,14 +58,15 @@ export function findThreadIdsWithDueProfile(): string[] {
 }
 
 /**
- * How many moments of a thread are sent to the AI at most. More wouldn't fit into a request, even without their texts.
+ * The AI gets at most this many moments of a thread. More wouldn't fit into a request, even if only their names and
+ * summaries are sent.
  */
 const MAX_EVIDENCE = 400
 
 /**
  * Returns what the AI needs to write the profile of a thread, or null if the thread has been deleted. `evidence`
- * contains the latest moments that the present profile doesn't cover, oldest first and without their texts.
- * `newlyLinkedIds` are moments that have just been linked to the thread.
+ * contains the moments that the present profile doesn't include yet, ordered by date and without their texts. If there
+ * are too many, it contains only the latest. `newlyLinkedIds` are moments that have just been linked to the thread.
  */
 export function readThreadProfileSource(threadId: string, newlyLinkedIds: string[] = []): ThreadProfileSource | null {
   const thread = getDatabase()
@@ -120,7 +124,7 @@ export function saveThreadProfile(source: ThreadProfileSource, profile: string):
 
 /**
  * Returns whether the thread and its moments are still the same as when they were sent to the AI. Compares their values
- * and not `updated_at`, because a push changes `updated_at` of every row.
+ * and not `updated_at`, because a push changes the `updated_at` of each pushed row.
  */
 function isSourceUnchanged({ id, name, type, summary, relationIds, evidence }: ThreadProfileSource): boolean {
   const thread = getDatabase()

@@ -91,8 +91,8 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
  * - those in `possiblyOrphanedIds`, whose relations the caller has just deleted
  * - those with changes that haven't been pushed
  *
- * Other threads may have been pulled a moment ago. Sync pulls them before their relations, so a thread without
- * relations on this device can have many on the backend.
+ * Other threads may have just been pulled. Sync pulls threads before their relations, so a thread without relations on
+ * this device can have many on the backend.
  */
 export function deleteOrphanedThreads(possiblyOrphanedIds: string[], now: string): number {
   if (areRelationsStillBeingPulled()) return 0
