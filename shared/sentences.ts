@@ -23,8 +23,7 @@ const NO_SENTENCE_END = new RegExp(
     // Titles, but not units as in "Ran for 1 hr. Then bed."
     '(?<!\\d )(?:Ms|Fr|Hr)\\.',
     '(?:approx|kl|op|pp?|vol)\\.(?=\\s+\\d)',
-    // Initials and abbreviations of single letters, such as "J. R. Ewing" and "z. B.", but not "We met at Joe's. J.
-    // paid."
+    // Initials and abbreviations such as "J. R. Ewing" and "z. B.", but not "We met at Joe's. J. paid."
     "(?<!\\p{L}['’])\\p{L}\\.(?:\\s+\\p{L}\\.)+",
     // Dates such as "24. Dezember", "24./25. Dez. 2026" and "3. 5. 2026", but not "Up at 7. 5.2 km by the river."
     `(?:\\d{1,2}\\\\?\\.[\\s/]*){1,4}(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
