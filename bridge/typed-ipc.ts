@@ -8,7 +8,7 @@ import type {
   RequestChannel,
 } from '#shared/bridge/contract.ts'
 
-/** The functions with which the shell lets the bridge reach the main process. */
+/** The functions with which a page talks to the main process. The desktop shell in `shell/` provides them. */
 export interface PageIpc {
   request(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
@@ -56,7 +56,8 @@ export function createTypedIpc(ipc: PageIpc): TypedIpc {
     for (const [name, argumentCount] of Object.entries(argumentCounts)) {
       methods[name] = createRequestMethod(prefix + name, argumentCount)
     }
-    // The exact type depends on `prefix`. `never` can be assigned to any type.
+    // The compiler can't work out the type of this object, because it depends on `prefix`. So return `never`, which can
+    // be assigned to any type.
     return methods as never
   }
 

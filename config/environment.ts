@@ -1,6 +1,6 @@
 /**
  * Decides whether the program runs in development or in production, and which backend, AI service and website it uses.
- * The main process, its workers and the page import this module. All values are set while it is loaded.
+ * The main process, its workers and the page import this module. All values are set when the module is loaded.
  */
 
 import { version } from '../package.json'
@@ -32,17 +32,20 @@ export const WEBSITE_URL = 'https://www.orvale.invalid'
 /** Redirects to the current invitation to the community. So the invitation can change without a new release. */
 export const COMMUNITY_URL = `${WEBSITE_URL}/community`
 
-/** Origin of a page that proves which program runs on the AI service's server. Our page shows it in a frame. */
+/**
+ * Origin of a web page that proves which program runs on the AI service's server. Orvale's window shows this web page
+ * in a frame.
+ */
 export const TINFOIL_VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
 
 /**
- * Used if there is no key for the local backend. The backend refuses this key, but the backend's client can't be
- * created with an empty one.
+ * Replaces the key of the local backend if none is set. The backend refuses this placeholder, but its client can't be
+ * created with an empty key.
  */
 const PLACEHOLDER_KEY = 'no-local-key'
 
-// The page has no `process`. The bridge gives it the global variables `isDev` and `localSupabasePublishableKey`
-// instead.
+// The page has no `process`. Instead, the bridge gives the page two global variables: `isDev` and
+// `localSupabasePublishableKey`.
 declare const process: { env: Record<string, string | undefined> } | undefined
 const processEnv = typeof process === 'undefined' ? undefined : process.env
 const bridgeGlobals = globalThis as { isDev?: boolean; localSupabasePublishableKey?: string | null }

@@ -16,9 +16,9 @@ const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
 
 export function isTrustedExternalUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
-  // In development, the page for a forgotten password comes from the local backend over plain HTTP, which is refused
-  // below. The local backend's other pages stay blocked. Its page for signing in with Google would be useless, because
-  // in development no link leads from the browser back to the program.
+  // In development, the page for a forgotten password comes from the local backend over plain HTTP. The checks below
+  // refuse plain HTTP, so allow this page first. The local backend's page for signing in with Google stays blocked,
+  // because in development the browser can't return to the program afterwards.
   if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
   const hasCredentials = url.username !== '' || url.password !== ''

@@ -16,9 +16,9 @@ import { findMisspelledWords } from './window/spelling.ts'
 const log = createLogger('WindowManager')
 
 /**
- * Browser arguments for development that block the internet. Only one frame of the page comes from another server, so
- * all other requests go to a proxy that doesn't exist. Otherwise the browser would report each start to its maker, and
- * ask its maker whether the password of a sign-in is known to be stolen.
+ * Browser arguments for development that block the internet, except for the one frame that comes from another server.
+ * All other requests to the internet go to a proxy that doesn't exist. Otherwise, the browser would contact its maker
+ * at each start, and also to check whether a typed password is known to be stolen.
  */
 const BLOCK_INTERNET_ARGS = [
   '--proxy-server=127.0.0.1:1',

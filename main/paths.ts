@@ -37,8 +37,8 @@ export const getAttachmentPath = (attachmentId: string) => attachmentPath(getAtt
 
 /**
  * Returns the folder for the browser's profile, the instance lock and the logs. It is not inside the journal's folder,
- * because "Delete all data" deletes that folder while the browser is running. The next sign-in, the lock and the logs
- * must survive that.
+ * because "Delete all data" deletes that folder while the browser is running, and the program still needs these files
+ * afterwards.
  */
 export const getWindowDataPath = () => resolveDataFolder('orvale-window', homedir(), process.platform, isDev)
 export const getBrowserProfileDir = () => join(getWindowDataPath(), 'browser')

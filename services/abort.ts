@@ -44,9 +44,9 @@ export function combineSignals(
 }
 
 /**
- * Returns the same response with a body that fails when the signal fires. After the last byte, it releases the signal.
- * This is needed because some `fetch` functions, such as the one that decrypts responses of the AI service, ignore the
- * signal once the headers have arrived.
+ * Returns the same response, but reading its body fails as soon as the signal fires. Some `fetch` functions, such as
+ * the one that decrypts responses of the AI service, ignore the signal once the headers have arrived. The signal is
+ * released when the body has ended.
  */
 export function abortBodyWithSignal(response: Response, { signal, release }: CombinedSignal): Response {
   if (!response.body) {
@@ -105,7 +105,7 @@ export async function rejectOnAbort<Result>(work: Promise<Result>, signal: Abort
 /** The longest delay that `setTimeout` supports, about 25 days. With a longer delay, it fires at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1
 
-/** Waits for any time, also longer than `MAX_TIMER_MS`. Rejects as soon as the signal fires. */
+/** Waits for `delayMs`, which may be longer than `MAX_TIMER_MS`. Rejects as soon as the signal fires. */
 export async function waitForRetry(delayMs: number, signal?: AbortSignal): Promise<void> {
   const retryAt = Date.now() + delayMs
   do {

@@ -7,7 +7,7 @@
 interface WatchedTable {
   table: string
   /**
-   * Maps columns of `change_logs` to the columns of this table that they are copied from. `entity_id` isn't listed,
+   * Maps columns of `change_logs` to the columns of `table` that their values come from. `entity_id` isn't listed,
    * because it always gets the row's id.
    */
   copied: Record<string, string>
@@ -53,8 +53,8 @@ export function dropChangeLogTriggersSql(table: string) {
 }
 
 /**
- * Returns the triggers for updates of entries. They log each update only once: as a "status_change" if the day,
- * `is_finished` or `deleted_at` has changed, and as an "upsert" if only the content has.
+ * Returns the triggers that log updates of entries. Each update is logged only once: as a "status_change" if
+ * `entry_date`, `is_finished` or `deleted_at` has changed, and as an "upsert" if only `content` has changed.
  */
 export function createEntryUpdateTriggersSql() {
   const entries: WatchedTable = { table: 'entries', copied: { entry_id: 'id', entry_date: 'entry_date' }, watched: [] }

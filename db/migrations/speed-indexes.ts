@@ -42,12 +42,13 @@ export const SPEED_INDEXES: readonly string[] = [
   `create index if not exists speed_entry_attachments_unmatched on entry_attachments (entry_id)
     where deleted_at is null and analysis_status = 'not_analyzed'`,
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
-  // Lets a search in reflections skip the messages that it doesn't show, without reading their texts.
+  // Contains only the messages that a search in reflections can show, so the search never reads the texts of other
+  // messages.
   `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)
     where deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')`,
-  // Don't add columns to these indexes. Rows with the same `updated_at` are pushed in the order of the index, which is
-  // the order in which they were written. Another column would change this order, and messages of a conversation could
-  // change places.
+  // Don't add columns to these indexes. Messages with the same `updated_at` must be pushed in the order in which they
+  // were written, which is their order in the index. With another column, messages could change places in their
+  // conversation.
   ...SYNCED_TABLES.map(
     (table) => `create index if not exists speed_${table}_unsynced on ${table} (sync_status, updated_at)`,
   ),
@@ -56,9 +57,9 @@ export const SPEED_INDEXES: readonly string[] = [
     (table) =>
       `create index if not exists speed_${table}_deleted on ${table} (deleted_at) where deleted_at is not null`,
   ),
-  // By default, SQLite merges the segments of a full-text index during a write, which then takes long. These settings
-  // switch that off. `main/db-ops/database-maintenance.ts` merges the segments between writes, 16 at a time, so that
-  // the same words aren't rewritten too often.
+  // By default, SQLite merges the segments of a full-text index during a write, which makes the write slow. These
+  // settings switch that off. Instead, `main/db-ops/database-maintenance.ts` merges the segments between writes. It
+  // merges at least 16 at a time, because each merge writes all words of these segments again.
   ...FULL_TEXT_INDEXES.map(
     (index) => `insert into ${index} (${index}, rank)
       select * from (values ('automerge', 0), ('usermerge', 16), ('crisismerge', 500))

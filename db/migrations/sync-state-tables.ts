@@ -23,8 +23,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     entry_id text primary key not null references entries (id) on delete cascade on update cascade
   )`,
 
-  // Contains the moments that were linked to a thread after its profile was written. Comparing the times of the rows
-  // would not work, because each push changes them.
+  // Contains the moments that were linked to a thread after the thread's profile was written. The `updated_at` of the
+  // rows doesn't show which came first, because each push changes it.
   `create table if not exists gained_relations (
     relation_id text primary key not null references relations (id) on delete cascade on update cascade,
     thread_id text not null
@@ -37,8 +37,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     when new.sync_status <> 'synced'
     begin delete from gained_relations where thread_id = new.id; end`,
 
-  // Contains the days and threads that another device is working on. This device leaves them alone until the time in
-  // `until`. The table is temporary, so it is empty after each start.
+  // Contains the days and threads whose analysis is left to another device until the time in `until`. The table is
+  // temporary, so it is empty after each start.
   `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,
 
   `create table if not exists unreadable_fields (

@@ -1,10 +1,13 @@
 import type { SyncColumns } from './sync-columns.ts'
 
-/** Row of `syntheses`: a chapter. A period has at most one chapter that isn't deleted. */
+/**
+ * Row of `syntheses`: a chapter, which is the story of a month, written by the AI. A month has at most one chapter that
+ * isn't deleted.
+ */
 export interface SynthesisRow extends SyncColumns {
   /** Computed from the user and the period, so that all devices give a chapter the same id. */
   id: string
-  /** "month". Old rows may have other values, which are no longer written. */
+  /** Always "month" in new rows. Old rows may have other values. */
   period_kind: string
   /** "YYYY-MM" for a month. */
   period_key: string

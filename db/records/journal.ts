@@ -44,12 +44,12 @@ export interface EntryAnalysisRow extends SyncColumns {
 }
 
 /**
- * Row of `analysis_checkpoints`: the moments that were extracted from an entry and aren't linked to threads yet. An
- * interrupted analysis continues with these moments. Not synced.
+ * Row of `analysis_checkpoints`: the moments that the analysis has extracted from an entry, but not yet linked to
+ * threads. If the analysis is interrupted, it continues with these moments. Not synced.
  */
 export interface AnalysisCheckpointRow {
   entry_id: string
-  /** Id of the attempt's row in `entry_analysis`. */
+  /** Id of the row in `entry_analysis` for the analysis that extracted these moments. */
   attempt_id: string
   entry_revision: string
   /** JSON array of moment ids, in the order in which the moments were extracted. */
@@ -61,8 +61,8 @@ export interface AnalysisCheckpointRow {
 }
 
 /**
- * Row of `pinned_items`: an item that is pinned to the sidebar. Of `moment_id`, `thread_id`, `entry_date` and
- * `chat_id`, only the column for its type is set.
+ * Row of `pinned_items`: an item that is pinned to the sidebar. Only the column that fits `item_type` is set:
+ * `moment_id`, `thread_id`, `entry_date` or `chat_id`.
  */
 export interface PinnedItemRow extends SyncColumns {
   id: string

@@ -1,4 +1,4 @@
-// The rows of tables that exist only on this device and are never synced.
+// The types of the rows in tables that exist only on this device and are never synced.
 
 /**
  * Row of `sync_state`: the last row of a synced table that this device has pulled. The next pull continues from there.
@@ -13,18 +13,20 @@ export interface SyncStateRow {
 }
 
 /**
- * Name of a special row in `sync_state`. It exists while threads have been pulled, but not yet all of their relations.
- * During this time, threads without relations must not be deleted.
+ * Name of a special row in `sync_state`. The row is added when threads are pulled, and deleted when all their relations
+ * are pulled, too. Until then, threads without relations must not be deleted.
  */
 export const RELATIONS_AWAITED = '__relations_awaited__'
 
 /**
- * Row of `unsynced_days`: the last text of a day that this device and the backend had in common. It is needed to merge
- * two versions of the day.
+ * Row of `unsynced_days`: a day with changes that aren't on the backend yet. If another device has changed the same
+ * day, these texts are needed to merge the two versions.
  */
 export interface UnsyncedDayRow {
   entry_id: string
-  /** Null if the day was empty, deleted or not on the backend. */
+  /**
+   * The text before the changes, which the backend has, too. Null if the day was empty, deleted or not on the backend.
+   */
   common_text: string | null
   /**
    * The text that was pushed last, or "[]" for an empty day. The backend may have stored it even if this device never
@@ -60,7 +62,7 @@ export interface UnreadableFieldRow {
   field: string
 }
 
-/** Row of `local_backfills`: a one-time repair of the local data that has been done. */
+/** Row of `local_backfills`: a one-time upgrade of the journal's data. The row is added when the upgrade is done. */
 export interface LocalBackfillRow {
   id: string
   completed_at: string
@@ -72,8 +74,8 @@ export interface OwnWordRow {
 }
 
 /**
- * Row of `refused_months`: a month for which the AI could not write a chapter. Such a failure pauses all AI work, but
- * only once for each month.
+ * Row of `refused_months`: a month for which the AI could not write a chapter. This has paused all AI work. If the same
+ * month fails again, nothing is paused.
  */
 export interface RefusedMonthRow {
   month_key: string
@@ -91,8 +93,8 @@ export interface UnsentMessageRow {
 }
 
 /**
- * Row of `unsent_questions`: an unsent first message of a new reflection about a day. Each has its own tab beside the
- * entry, which `draft_id` identifies.
+ * Row of `unsent_questions`: an unsent first message of a new reflection about a day. Each of these messages has its
+ * own tab beside the entry. `draft_id` identifies the tab.
  */
 export interface UnsentQuestionRow {
   entry_date: string

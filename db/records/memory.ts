@@ -21,8 +21,8 @@ export interface MomentRow extends SyncColumns {
   significance_score: number | null
   enrichment_status: 'not_enriched' | 'enriched'
   /**
-   * What the AI still has to add to the moment: everything, or only the links to threads and the scores of the
-   * relations.
+   * What the AI still has to add to the moment: everything ("all"), or only what depends on its threads, such as the
+   * links to them ("anchors").
    */
   enrichment_scope: 'all' | 'anchors'
   enrichment_revision: number
@@ -39,8 +39,8 @@ export interface MomentAttachmentRow extends SyncColumns {
 }
 
 /**
- * Row of `moment_embeddings`: the vector of a moment, for searching by meaning. A moment has at most one that isn't
- * deleted.
+ * Row of `moment_embeddings`: the vector of a moment, for searching by meaning. A moment has at most one such row that
+ * isn't deleted.
  */
 export interface MomentEmbeddingRow extends SyncColumns {
   id: string

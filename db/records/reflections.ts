@@ -28,7 +28,6 @@ export interface ChatRow extends SyncColumns {
   journal_memory_enabled: boolean
 }
 
-/** Row of `chat_messages`: a message of the user or a reply of the AI. */
 export interface ChatMessageRow extends SyncColumns {
   id: string
   chat_id: string
@@ -51,8 +50,8 @@ export interface ReflectionAttentionRow {
 }
 
 /**
- * Row of `reflection_rewind_state`: a message that the user is rewriting. When it is sent, it replaces the old message
- * and everything after it. Not synced.
+ * Row of `reflection_rewind_state`: a message that the user is rewriting. When the new version is sent, it replaces the
+ * old message and all later messages. Not synced.
  */
 export interface ReflectionRewindRow {
   reflection_id: string

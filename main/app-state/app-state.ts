@@ -1,7 +1,7 @@
 /**
  * The app state: what the window shows, and what the user and the background services may do now. `recomputeAppState`
- * derives it from the session, the service status, the user and onboarding caches, the key and the database. Call it
- * after changing one of these.
+ * derives the app state from the session, the service status, the user and onboarding caches, the key and the database.
+ * Call this function whenever one of them has changed.
  */
 
 import { createEvent } from '#services/in-process-event.ts'
@@ -25,7 +25,7 @@ type CachedUser = AppStateSnapshot['user']
 const log = createLogger('AppState')
 const stateChanged = createEvent<AppStateSnapshot>('state-changed')
 
-// These are replaced when the program starts, by the `set…` functions below.
+// When the program starts, the `set…` functions below replace these four functions.
 let getCachedUser: () => CachedUser = () => null
 let getOnboardingUserId: () => string | null = () => null
 let isDatabaseOpen = () => false
@@ -34,8 +34,8 @@ let hasFinishedFirstSync = () => true
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let serviceStatusInitialized = false
 /**
- * True until the window has reported whether the user is signed in. Otherwise, each start would briefly show "sign in
- * again".
+ * Whether the user is signed in, as last reported by the window. This begins as true, because each start would
+ * otherwise briefly show "sign in again".
  */
 let hasValidSession = true
 let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
@@ -69,8 +69,8 @@ export function recomputeAppState(): void {
 let isPublishing = false
 
 /**
- * Sends the newest state to the listeners and the windows. If a listener changes the state again, the new one is sent
- * afterwards, so that everybody gets the newest state last.
+ * Sends the newest state to the listeners and the windows. If a listener changes the state again, the changed state is
+ * sent after everybody has got the current one. So the newest state always arrives last.
  */
 function publishNewestSnapshot(): void {
   if (isPublishing) return
@@ -144,9 +144,9 @@ function isSameStateData(a: AppStateSnapshot, b: AppStateSnapshot): boolean {
 }
 
 /**
- * Stores whether the user is signed in to the backend. Only the window knows this. Don't conclude it from a failed
- * token refresh, since the device may just be offline. A session of another user than this device's owner counts as
- * none, and makes this function return false.
+ * Stores whether the user is signed in to the backend. Only the window knows this: a failed token refresh can also mean
+ * that the device is offline. If the session belongs to another user than this device's owner, this stores that nobody
+ * is signed in, and returns false.
  */
 export function setHasValidSession(hasSession: boolean, accessToken?: string | null): boolean {
   const session = getSessionTokenService()
@@ -162,7 +162,8 @@ export function setHasValidSession(hasSession: boolean, accessToken?: string | n
 }
 
 /**
- * Whether the window has reported that the user is signed out. Missing tokens don't count, as offline devices get none.
+ * Returns whether the window has reported that the user is signed out. A missing token alone doesn't mean this, because
+ * a device gets no token while it is offline.
  */
 export const hasSessionEnded = () => !hasValidSession
 
@@ -184,8 +185,9 @@ export function setServiceStatus(status: ServiceStatus): void {
 }
 
 /**
- * Resumes an interrupted journal update, but only on a new device, whose journal is empty until the first update is
- * complete. On other devices the update waits for the next unlock, because its screen would interrupt the user.
+ * Continues an interrupted journal update, a long sync that also re-encrypts older data. On a new device, it continues
+ * at once, because the journal is still empty. On other devices, it waits for the next unlock, because the screen with
+ * its progress would interrupt the user.
  */
 function resumeFirstJournalUpdate(): void {
   if (!readAppStateInputs().journalOpen) return

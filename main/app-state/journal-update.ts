@@ -1,6 +1,6 @@
 /**
- * The progress of the journal update. This is a device's first sync of a journal, which also replaces old encryption
- * formats on the backend. The progress is kept in memory, and the user cache stores whether the update is complete.
+ * Keeps the progress of the journal update in memory. A journal update is a device's first sync of a journal, which
+ * also replaces old encryption formats on the backend. The user cache stores whether the update is complete.
  */
 
 import type { JournalUpdate } from '#shared/app-state.ts'
@@ -11,10 +11,13 @@ const INITIAL_STATE = { status: 'pending', processed: 0 } as const
 
 let journalUserId: string | null = null
 let state: { status: UpdateStatus; processed: number } = INITIAL_STATE
-/** Whether the journal update was deferred because the backend or the session was lost, and not by the user. */
+/**
+ * Whether the journal update was deferred because the connection or the session was lost. False if the user has
+ * deferred it.
+ */
 let isInterrupted = false
 
-/** Returns the progress for this user. If it belongs to another user, it is reset first. */
+/** Returns the progress of this user's journal update. Resets the progress if it belongs to another user. */
 export function getJournalUpdateState(userId: string | null, isComplete: boolean): JournalUpdate {
   if (userId !== journalUserId) {
     resetJournalUpdateState()

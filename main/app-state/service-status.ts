@@ -19,7 +19,7 @@ let lastStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false
 let startedChecks = 0
 let newestFinishedCheck = 0
 
-/** Checks the services now and from then on regularly. Returns the first result. */
+/** Checks now, and then regularly, whether the device is online and the backend responds. Returns the first result. */
 export async function startServiceStatusMonitor(): Promise<ServiceStatus> {
   if (isMonitoring) return lastStatus
   isMonitoring = true
@@ -59,7 +59,7 @@ async function checkServiceStatus(): Promise<ServiceStatus> {
   return { hasInternet: isOnline || isSupabaseAvailable, isSupabaseAvailable }
 }
 
-/** Returns whether the backend responds, and passes its clock's time to the session service. */
+/** Returns whether the backend responds. Also tells the session service what time it is on the backend. */
 async function pingBackend(): Promise<boolean> {
   const { url, publishableKey } = getSupabaseConfig()
   try {

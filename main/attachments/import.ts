@@ -33,12 +33,13 @@ export async function importImageAttachment(input: ImportImageAttachmentInput): 
   if (image.metadata.mimeType !== input.declaredMimeType) {
     throw new Error('The selected file type does not match its image contents')
   }
-  // The user may have signed out and deleted the journal. Writing the image would create its folder again.
+  // The user may have signed out and deleted the journal in the meantime. Writing the image would create the journal's
+  // folder again.
   if (requireActiveUserId() !== userId) throw new Error(UNLOCK_FIRST)
   return saveImageInEntry(userId, input, image)
 }
 
-/** Stores an encrypted image, and makes the entry's placeholder show it. */
+/** Stores an encrypted image, and turns the placeholder in the entry into this image. */
 export async function saveImageInEntry(
   userId: string,
   { entryId, blockId }: Pick<ImportImageAttachmentInput, 'entryId' | 'blockId'>,
@@ -68,7 +69,7 @@ export async function saveImageInEntry(
   return { id, entryId, url, name, mimeType, width, height, bytes }
 }
 
-/** Inserts the image's row, and puts its name and URL into the placeholder. */
+/** Inserts the database row of an image, and puts the image's name and URL into the placeholder in the entry's text. */
 function insertImageInTransaction(
   row: Partial<EntryAttachmentRow> & { entry_id: string },
   blockId: string,
@@ -98,7 +99,7 @@ function validateInput({ declaredMimeType, bytes, entryId, blockId }: ImportImag
   if (!entryId || !blockId) throw new Error('An entry and image block are required')
 }
 
-/** Returns the placeholder, and the blocks of the entry's current text, which contain it. */
+/** Returns all blocks of the entry's current text, and the one among them that is the placeholder for the new image. */
 function requirePlaceholder(entryId: string, blockId: string): { blocks: EntryBlock[]; placeholder: EntryBlock } {
   const entry = getDatabase()
     .prepare<[string], Pick<EntryRow, 'content'>>(
@@ -116,7 +117,7 @@ function findBlockById(blocks: EntryBlock[], id: string): EntryBlock | undefined
   for (const block of walkBlocks(blocks)) if (block.id === id) return block
 }
 
-/** Returns the file name without its folders. It is never empty. */
+/** Returns the file name without its folders, or "image" if nothing is left. */
 function normalizeOriginalName(name: string): string {
   const fileName = basename(name.replaceAll('\0', '')).trim() || 'image'
   return fileName.slice(0, 255)

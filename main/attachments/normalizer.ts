@@ -14,8 +14,8 @@ const log = createLogger('AttachmentNormalizer')
 const NORMALIZATION_TIMEOUT_MS = 60_000
 
 /**
- * Lets a worker process check, shrink and encrypt an image. The source has already been sent when this returns, so the
- * caller may wipe it without waiting for the promise.
+ * Checks, shrinks and encrypts an image in a worker process. The image is sent to the worker before this function
+ * returns its promise, so the caller may wipe the source at once.
  */
 export function normalizeAndEncryptImage(image: Omit<NormalizeImageJob, 'encryptionKey'>): Promise<NormalizedImage> {
   const job: NormalizeImageJob = { ...image, encryptionKey: getDEKHex() }

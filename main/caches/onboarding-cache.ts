@@ -8,7 +8,9 @@ import { writeFileAtomically } from '../atomic-file.ts'
 import { getOnboardingCachePath } from '../paths.ts'
 
 export interface OnboardingCache {
-  /** The current step, as the window has reported it. It should be one of `ONBOARDING_STEPS`, but isn't checked. */
+  /**
+   * The current onboarding step, as the window has reported it. Nothing checks that it is one of `ONBOARDING_STEPS`.
+   */
   step: string
   user_id: string
   email: string

@@ -25,13 +25,14 @@ export interface UserCache {
   /** Whether the next unlock needs a typed password, even if the device remembers it. */
   require_manual_unlock_next?: boolean
   /**
-   * The previous keys, after the backend's keys have replaced them. They are deleted once the new keys have unlocked
-   * the journal. The program never reads them: they allow a manual repair if the backend's keys were wrong.
+   * Keys that were in this cache until newer keys from the backend replaced them. They are deleted once the newer keys
+   * have unlocked the journal. The program never reads the old keys, but they allow a manual repair if the backend's
+   * keys were wrong.
    */
   replaced_keys?: Pick<UserCache, 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>[]
   /**
-   * 2 if all synced data has the current encryption format. Missing until the first sync on this device has ensured
-   * that.
+   * 2 if all synced data has the current encryption format. The first sync on this device converts older data, and then
+   * sets this value.
    */
   sync_crypto_version?: number
 }
@@ -104,7 +105,7 @@ export const isRequireManualUnlockNext = () => loadUserCache()?.require_manual_u
 export const setRequireManualUnlockNext = (required: boolean) =>
   updateUserCache({ require_manual_unlock_next: required })
 
-/** Deletes the journal, its attachments, both caches and the remembered password. */
+/** Deletes the journal's whole folder, which also contains the attachments, the caches and the remembered password. */
 export function clearAllAppData(): void {
   if (!existsSync(getAppDataPath())) return
   rmSync(getAppDataPath(), { recursive: true, force: true })

@@ -66,7 +66,7 @@ interface ParsedCitation {
   anchor: string
 }
 
-/** Returns null if the text isn't a citation of a single key. */
+/** Returns null if the citation is malformed or has several keys, such as "S1, S2". */
 function parseCitation(attempt: string): ParsedCitation | null {
   const [, linkAnchor, linkKey] = matchWholeText(attempt, CITATION_LINK_PATTERN) ?? []
   if (linkAnchor && linkKey) return { form: 'link', key: linkKey, anchor: linkAnchor.trim() }

@@ -15,8 +15,9 @@ export type CitableMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'date'>
 export type CitableThread = Pick<ThreadRow, 'id' | 'name' | 'type'> & { updated_at?: string }
 
 /**
- * The sources that a model was given while it wrote one answer or chapter, with the text that it saw of each. The model
- * cites a source by its key: "S1", "S2" and so on. A source that is registered again keeps its first key and details.
+ * The sources that a model was given while it wrote one answer or chapter, and the texts of these sources that it has
+ * read. The model cites a source by its key: "S1", "S2" and so on. A source that is registered again keeps its first
+ * key and details.
  */
 export class CitationRegistry {
   readonly #citations = new Map<string, ReflectionCitation>()
@@ -82,7 +83,7 @@ export class CitationRegistry {
   }
 
   /**
-   * Returns the sources that the text cites, in the form in which they are stored with it. The text may be incomplete:
+   * Returns the sources that the text cites, in the form in which the database stores them. The text may be incomplete:
    * while an answer is being written, this is called several times.
    */
   finalize(text: string): ReflectionCitation[] {

@@ -11,13 +11,16 @@ export interface EvidenceCandidate {
   origin: EvidenceOrigin
   text: string
   /**
-   * `text` as `normalizeEvidenceText` returns it. It is kept, because all sources are compared again with each new
-   * citation of a growing answer.
+   * The result of `normalizeEvidenceText` for `text`. It is cached, because all sources are compared again with each
+   * new citation of a growing answer.
    */
   normalizedText?: string
 }
 
-/** The source texts with the lowest number are searched first: the user's own text before a summary of it. */
+/**
+ * The order in which the texts of a source are searched for a quote. The lowest number comes first, so the user's own
+ * text is searched before a summary of it.
+ */
 const EVIDENCE_PRIORITY: Record<EvidenceOrigin, number> = {
   entry_content: 0,
   moment_description: 0,

@@ -205,7 +205,7 @@ function describeResultPage(search: MomentSearch, found: FoundMoments, context?:
   }
 }
 
-/** Returns the moments as the model sees them. They are registered as sources, so that the model can cite them. */
+/** Returns the moments in the form that the model gets, and registers them as sources that the model can cite. */
 function registerAndFormatMoments(moments: FoundMoment[], sources: CitationRegistry): object[] {
   const threadsByMoment = getRelatedThreadsByMoment(moments.map(({ id }) => id))
   return moments.map((moment) => {
@@ -247,7 +247,7 @@ function getCuratorThreadLimit(requestedLimit: number | undefined): number {
   return limit
 }
 
-/** Returns the thread as the model sees it. It is registered as a source, so that the model can cite it. */
+/** Returns the thread in the form that the model gets, and registers it as a source that the model can cite. */
 function registerAndFormatThread(
   thread: CitableThread & Pick<ThreadRow, 'summary'>,
   sources: CitationRegistry,

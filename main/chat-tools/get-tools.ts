@@ -1,4 +1,4 @@
-/** The tools that return a single record of the journal. */
+/** The tools with which the AI reads a single record of the journal. */
 
 import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { getSynthesis, getSynthesisState } from '../db-ops/chapters.ts'
@@ -42,8 +42,8 @@ export async function getMomentTool(rawArguments: unknown, sources: CitationRegi
 }
 
 /**
- * Returns the chapter of a month as Markdown. It has no citation key: the model should cite the moments that a chapter
- * was written from.
+ * Returns the chapter of a month as Markdown. The model gets no key for citing the chapter, because it should cite the
+ * moments from which the chapter was written.
  */
 export function getSynthesisTool(rawArguments: unknown): string | object {
   const { period: kind, key } = synthesisArguments.parse(rawArguments)

@@ -1,9 +1,9 @@
-/** Finds a name in a Markdown text where it is a separate word, outside of code, links and citations. */
+/** Finds a name in a Markdown text. The name must be a separate word, and must not be in code, a link or a citation. */
 
 import { LINK_START_PATTERN } from '#shared/citation-markers.ts'
 import type { TextRange } from '#shared/highlight.ts'
 
-/** Inline Markdown links, which include citations. */
+/** Matches inline Markdown links, including citations such as `[the lake](citation:S3)`. */
 const LINK = new RegExp(String.raw`${LINK_START_PATTERN}[^\]\r\n]+\]\([^)]+\)`, 'g')
 const CODE_BLOCK = /```[\s\S]*?```/g
 const INLINE_CODE = /`[^`\r\n]*`/g

@@ -25,8 +25,8 @@ export interface RetrievalTelemetryEvent {
 }
 
 /**
- * The caller's settings for the tools. Without them, moments are searched by keywords only, because a search by meaning
- * has to ask the AI service.
+ * The caller's settings for a tool, and what the tool needs for requests to the AI service. Without them, moments are
+ * searched by keywords only, because a search by meaning has to ask the AI service.
  */
 export interface JournalToolContext {
   accessToken: AccessToken
@@ -105,7 +105,7 @@ function parseArgs(json: string | null | undefined): { value: object } | { error
   }
 }
 
-/** Returns null if the error has another reason than the arguments. */
+/** Describes what is wrong with the arguments of a tool call. Returns null if the error has another cause. */
 function describeArgumentIssues(error: unknown): string | null {
   if (error instanceof z.ZodError) return error.issues.map(formatIssue).join('; ')
   return error instanceof ToolArgumentError ? error.message : null

@@ -21,7 +21,7 @@ const log = createLogger('ChatTools')
 export type Retrieval = 'fts' | 'semantic' | 'hybrid'
 
 export interface MomentSearchPage {
-  /** The search method that was used. It can differ from the requested one if that failed. */
+  /** The search method that was used. It can differ from the requested method, for example if that method failed. */
   retrieval: Retrieval
   moments: FoundMoment[]
   candidateCount: number
@@ -58,8 +58,8 @@ export async function searchMomentsByQuery(
   const queryVector = canUseSemanticSearch
     ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
     : null
-  // A pause right after a network response ends before other events are handled. This extra pause makes sure that the
-  // next one, between the slow steps, is long enough.
+  // Directly after a network response, `yieldToEventLoop` returns before Node.js has handled any other event. Call it
+  // once here, so that the next calls, between the slow steps, let other events run.
   await yieldToEventLoop()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getMomentsInScope(scope)
@@ -86,7 +86,10 @@ export async function searchMomentsByQuery(
   }
 }
 
-/** Runs a search method. Returns null if it fails and the other method may be used instead. */
+/**
+ * Runs a search method. If it fails, returns null, so that the other method is used instead. Only errors that must end
+ * the whole search are thrown.
+ */
 async function trySearchMethod<Result>(
   method: Retrieval,
   search: () => Promise<Result>,

@@ -22,18 +22,20 @@ const log = createLogger('ChatCompaction')
 
 const SUMMARY_MAX_OUTPUT_TOKENS = 4096
 /**
- * The maximum number of words in a summary, for the first and the second attempt. The limits are low because
- * `SUMMARY_MAX_OUTPUT_TOKENS` also includes the model's reasoning, and because some scripts need more tokens for each
- * word. A second, shorter summary is requested if the first one was cut off.
+ * The maximum number of words in a summary. The second, lower limit is used if the model's first summary was cut off.
+ * The limits are low because `SUMMARY_MAX_OUTPUT_TOKENS` also includes the model's reasoning, and because some
+ * languages need more tokens for each word.
  */
 const SUMMARY_MAX_WORDS = [1200, 400]
 /**
- * The maximum size of a request for a summary. A larger request would be shortened before it is sent. The newest
- * messages would then be missing, although they count as summarised. 200 tokens are reserved for the other fields of
- * the request.
+ * The maximum number of tokens in a request for a summary. Larger requests are shortened before they are sent, so the
+ * summary would lack the newest messages. 200 tokens are reserved for the other fields of the request.
  */
 const SUMMARY_INPUT_TOKEN_LIMIT = getModelSafeContextTokens(getReflectionSummaryModel()) - 200
-/** The maximum number of tokens of older exchanges that are kept unchanged. */
+/**
+ * The earlier exchanges that stay unchanged have at most this number of tokens in total. If only one of them stays, it
+ * may be longer.
+ */
 const RECENT_EXCHANGE_TOKENS = 8000
 
 export interface HistoryRequest {
@@ -43,7 +45,8 @@ export interface HistoryRequest {
   model: string
   systemPrompt: string
   /**
-   * The user's message, together with the journal records that it links to. It is sent instead of the stored message.
+   * The user's message, together with the journal records that are linked in it. The model gets this text instead of
+   * the stored message.
    */
   selectedContext?: { messageId: string; text: string }
   signal: AbortSignal
@@ -52,8 +55,8 @@ export interface HistoryRequest {
 }
 
 /**
- * Returns the stored conversation as the model receives it. Summarises the oldest exchanges first if the whole request
- * would be too large.
+ * Returns the stored conversation as the model receives it. If the whole request would be too large, a summary replaces
+ * the oldest exchanges.
  */
 export async function summarizeIfNeeded(
   request: HistoryRequest,
@@ -82,7 +85,7 @@ export async function summarizeIfNeeded(
   }
 }
 
-/** Returns the number of tokens that the whole request has with these messages of the conversation. */
+/** Counts the tokens of the whole request if it contains these messages of the conversation. */
 type CountWholeRequest = (messages: ChatMessage[]) => Promise<number>
 
 interface SummaryPlan {
@@ -112,8 +115,8 @@ async function planSummary(
 }
 
 function getUnsummarizedExchanges({ lastSummarized, history }: Conversation): PlainTextMessage[][] {
-  // The summary can end with a user message whose answer came later. The answer could not be understood without this
-  // message, so the exchange begins with it again.
+  // The summary can end with a question of the user that was only answered later. The model could not understand the
+  // answer alone, so the question is repeated before it.
   const isAnswerSeparated = lastSummarized?.role === 'user' && history[0]?.role === 'assistant'
   return splitIntoExchanges(isAnswerSeparated ? [lastSummarized, ...history] : history)
 }
@@ -187,8 +190,8 @@ function readConversation({ chatId, selectedContext }: HistoryRequest): Conversa
 }
 
 /**
- * Older reflections begin with a message of the kind "trigger", which contains a whole entry. Returns only the part of
- * the entry that the user asked about, or nothing if there is no such part.
+ * Shortens the first message of older reflections. It has the kind "trigger" and contains a whole entry. Only the part
+ * that the user asked about is kept. If there is no such part, the message is left out.
  */
 function convertTriggerMessage(message: ChatMessageRecord): ChatMessageRecord[] {
   if (message.message_kind !== 'trigger') return [message]
@@ -214,7 +217,8 @@ const toModelMessages = (messages: PlainTextMessage[]): ChatMessage[] =>
   messages.map(({ role, text, selectedContext }) => ({ role, content: selectedContext ?? text }))
 
 /**
- * Splits the conversation before each message of the user. Only the first exchange can begin with a message of the AI.
+ * Splits the conversation into exchanges. An exchange begins with a message of the user. Only the first one can begin
+ * with a message of the AI.
  */
 function splitIntoExchanges(messages: PlainTextMessage[]): PlainTextMessage[][] {
   const exchanges: PlainTextMessage[][] = []
@@ -238,8 +242,8 @@ async function selectExchangesToSummarize(
 }
 
 /**
- * Returns how many of the newest exchanges stay unchanged. The newest one stays whenever it fits into
- * `availableTokens`. Earlier ones only stay while all of them together fit into a smaller limit.
+ * Returns how many of the newest exchanges stay unchanged. The newest exchange stays if it fits into `availableTokens`.
+ * An earlier exchange only stays if it fits into `limitForSeveral` together with all newer ones.
  */
 async function countExchangesToKeep(exchanges: PlainTextMessage[][], availableTokens: number): Promise<number> {
   const limitForSeveral = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
@@ -295,8 +299,8 @@ async function selectTurnsToFold(summary: string, exchanges: PlainTextMessage[][
 }
 
 /**
- * Returns about how many of the oldest exchanges fit into one request for a summary. The number can be too high,
- * because the request is sent as JSON, which escapes some characters.
+ * Estimates how many of the oldest exchanges fit into one request for a summary. The estimate can be too high, because
+ * the request is sent as JSON, which escapes some characters.
  */
 async function estimateFittingExchangeCount(summary: string, exchanges: PlainTextMessage[][]): Promise<number> {
   let estimatedTokens = await countSummaryRequestTokens(summary, '')
@@ -347,7 +351,7 @@ async function fittingSummaryLength(summary: string, prefix: string, text: strin
   return fittingLength
 }
 
-/** Asks the model for a new summary that also covers the transcript. */
+/** Asks the model for a new summary that covers both the earlier summary and the transcript. */
 async function summarizeTranscript(
   { accessToken, proxyUrl, signal }: HistoryRequest,
   summary: string,

@@ -21,7 +21,10 @@ import { buildJournalSystemPrompt } from './system-prompt.ts'
 
 const log = createLogger('ChatReply')
 
-/** How often the model is asked with tools. After that, it is asked one last time without tools, and has to answer. */
+/**
+ * The maximum number of requests in which the model may use tools. After that, it gets one last request without tools,
+ * and has to answer.
+ */
 const MAX_TOOL_ROUNDS = 16
 
 const CLEARED_TOOL_RESULT = 'Earlier tool result omitted to fit the context budget.'
@@ -37,7 +40,7 @@ export interface ReplyRequest {
   enableTools: boolean
   /**
    * Reads the journal records that the user's message links to. This happens before any tool call, so these records get
-   * the first citation keys.
+   * the first keys for citations: "S1", "S2" and so on.
    */
   selectedContext: { messageId: string; resolve: (registry: CitationRegistry) => Promise<string | null> }
   signal: AbortSignal
@@ -51,8 +54,8 @@ export interface ProgressCallbacks {
   onCallStart(call: { id: string; index: number }): void
   onTextDelta(text: string, citations: ReflectionCitation[]): void
   /**
-   * Called at the end of each request to the model. The text of the last one is the answer. Earlier texts are shown as
-   * part of the AI's work.
+   * Called at the end of each request to the model. The text of the last response is the answer. Earlier texts are
+   * shown as part of the AI's work.
    */
   onCallDone(call: { id: string; index: number; kind: 'answer' | 'activity'; content: string }): void
   onToolCallStart(call: { index: number; id: string; name: string }): void
@@ -174,8 +177,8 @@ async function fitIntoBudget(historyRequest: HistoryRequest, input: ModelInput):
 }
 
 /**
- * Removes the reasoning and the tool results of earlier calls. Those of the latest call are kept, because the model
- * hasn't seen its results yet.
+ * Removes the reasoning and the tool results of earlier calls. The latest call keeps both, because the model hasn't
+ * seen the results of this call yet.
  */
 function clearAnsweredResults(toolMessages: ChatMessage[]): ChatMessage[] {
   const latestCall = toolMessages.findLastIndex(({ role }) => role === 'assistant')
@@ -191,7 +194,7 @@ function removeReasoningAndResult(message: ChatMessage): ChatMessage {
   return isLongResult ? { ...message, content: CLEARED_TOOL_RESULT } : message
 }
 
-/** Sends one request to the model, and reports its response while it arrives. */
+/** Sends one request to the model, and passes the response on to `callbacks` while it arrives. */
 async function callModel(
   modelRequest: Parameters<typeof streamAiChat>[0],
   registry: CitationRegistry,
@@ -224,7 +227,7 @@ function completesCitationMarker(earlierText: string, newText: string): boolean 
 
 /**
  * Returns the model's tool calls as a message for the next request. Some AI services reject tool calls whose arguments
- * aren't a JSON object, so these are replaced by an empty object.
+ * aren't a JSON object. Such arguments are replaced by an empty object.
  */
 function toAssistantMessage(response: ChatAnswer, { chatId }: ReplyRequest): ChatMessage {
   const { content, reasoningContent, toolCalls } = response

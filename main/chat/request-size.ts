@@ -1,6 +1,6 @@
 /**
  * Counts the tokens of a request to a model. For a large request this takes about 40 ms, and many times longer if the
- * text contains no known words. The main process must stay responsive, so it counts in chunks and handles other events
+ * text doesn't consist of normal words. The text is counted in chunks, so that the main process can handle other events
  * in between.
  */
 
@@ -28,7 +28,7 @@ export const countRequestTokens = (request: ModelRequest, limit: number) =>
 const serializeRequest = ({ messages, tools }: ModelRequest) =>
   JSON.stringify({ messages, ...(tools?.length && { tools }) })
 
-/** Returns the number of tokens. Stops counting when it exceeds `limit`. */
+/** Counts the tokens of the text. Stops as soon as there are more than `limit`, so a higher result isn't exact. */
 export async function countTokensUpTo(text: string, limit: number): Promise<number> {
   let tokens = 0
   let start = 0

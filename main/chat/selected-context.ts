@@ -23,7 +23,9 @@ import { getEntryByDate } from '../db-ops/entries.ts'
 import { getMomentByIdForRead } from '../db-ops/moments.ts'
 import { getThreadById } from '../db-ops/threads.ts'
 
-/** The maximum length of the question, and of the answer, when an exchange of another reflection is linked. */
+/**
+ * When the user links to an exchange in another reflection, its question and its answer are each cut to this length.
+ */
 const REFLECTION_EXCERPT_CHARS = 1800
 
 interface ReflectionContextSource extends ReflectionContextPreview {
@@ -120,7 +122,10 @@ function readThread(id: string, registry?: CitationRegistry): ReflectionContextS
   return { content, title: thread.name ?? undefined, truncated, ...citationKeyField(citation) }
 }
 
-/** Returns a question from another reflection with its answer. The link can lead to either of the two messages. */
+/**
+ * Returns a question and its answer from another reflection. The user has linked to one of these two messages, and
+ * `messageId` is its id.
+ */
 function readReflectionExcerpt(chatId: string, messageId: string): ReflectionContextPreview | null {
   const chat = getChatById(chatId)
   if (!chat || !CHAT_KINDS.includes(chat.kind)) return null

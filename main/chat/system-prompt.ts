@@ -42,7 +42,7 @@ export function buildJournalSystemPrompt(
   ].join('\n\n')
 }
 
-/** Uses the time zone of this device, like the days of the journal. */
+/** Returns a sentence with today's date in this device's time zone. The days of the journal use the same time zone. */
 const formatCurrentDate = (now: Date) =>
   `Today is ${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${toDayKey(now)}.`
 

@@ -29,7 +29,7 @@ import { createProgressCallbacks } from './turn-progress.ts'
 
 const log = createLogger('ReflectionTurns')
 
-/** Milliseconds for which the state of an ended turn can still be requested. */
+/** The state of an ended turn is kept for this number of milliseconds, so that windows can still request it. */
 const TERMINAL_TURN_TTL_MS = 5 * 60_000
 /**
  * Minimum number of milliseconds between two updates of a growing answer. A long answer arrives in thousands of pieces,
@@ -44,7 +44,7 @@ interface Turn {
   /** The text of the user's message. */
   readonly prompt: string
   readonly controller: AbortController
-  /** When the state was last sent to the windows, by `performance.now()`. */
+  /** The time at which the state was last sent to the windows, as returned by `performance.now()`. */
   lastSentAt: number
   /** Sends the latest text when `TEXT_INTERVAL_MS` have passed. */
   textTimer?: NodeJS.Timeout
@@ -53,7 +53,7 @@ interface Turn {
 }
 
 export class ReflectionTurnManager {
-  /** The turns by the id of their reflection. */
+  /** The running or latest reply (a "turn") of each reflection, by the reflection's id. */
   readonly #turns = new Map<string, Turn>()
   readonly #proxyUrl: string
 
@@ -62,8 +62,8 @@ export class ReflectionTurnManager {
   }
 
   /**
-   * Starts a reply in the background and returns its first state. If a reply is already running, returns the state of
-   * that one.
+   * Starts a reply in the background and returns its first state. If the reflection already has a running reply,
+   * returns the state of the running reply instead.
    */
   startTurn(request: ReflectionTurnRequest): ReflectionTurnSnapshot {
     const { reflectionId } = request
@@ -98,8 +98,8 @@ export class ReflectionTurnManager {
   }
 
   /**
-   * Stops the running reply. It ends when the current request or tool call notices the signal. `success` is false if no
-   * reply was running.
+   * Aborts the running reply. The reply ends when its current request or tool call notices this. `success` is false if
+   * no reply was running.
    */
   abortTurn(reflectionId: string): { success: boolean } {
     const turn = this.#turns.get(reflectionId)
@@ -169,7 +169,7 @@ export class ReflectionTurnManager {
     return stored !== null && !stored.chatName?.trim()
   }
 
-  /** Ends a turn that the user has stopped. There is only text to store if the answer was already complete. */
+  /** Ends a turn that the user has stopped. The answer is only stored if it was already complete. */
   #endAbortedTurn(turn: Turn, reply: Reply | null): void {
     const finalState = createFinalState(turn.state, 'aborted', reply)
     const stored = finalState.content ? storeAnswer(finalState) : null
@@ -222,8 +222,8 @@ export class ReflectionTurnManager {
   }
 
   /**
-   * Changes the state of the turn and sends it to the windows. If only the text has grown, it is sent at most every
-   * `TEXT_INTERVAL_MS`.
+   * Changes the state of the turn and sends it to the windows. While only the text grows, the state is sent at most
+   * once every `TEXT_INTERVAL_MS`.
    */
   #updateTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isOnlyText = false): void {
     turn.state = { ...turn.state, ...change, updatedAt: new Date().toISOString() }
@@ -236,8 +236,7 @@ export class ReflectionTurnManager {
   }
 
   /**
-   * Sends the state of the turn to all windows. Cancels a pending update, because it would arrive after this newer
-   * state.
+   * Sends the state of the turn to all windows. Cancels a delayed update, because this state already contains its text.
    */
   #emit(turn: Turn): void {
     clearTimeout(turn.textTimer)

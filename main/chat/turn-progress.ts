@@ -10,8 +10,8 @@ type StateChange = Partial<ReflectionTurnSnapshot>
 type UpdateItem = (item: ReflectionActivityItem) => ReflectionActivityItem
 
 /**
- * Returns callbacks that change the state of the turn. `isOnlyText` is true if nothing has changed except that the text
- * has grown.
+ * Returns callbacks that update the state of a reply while the AI is writing it. They call `updateState` with
+ * `isOnlyText` if only the text has grown.
  */
 export function createProgressCallbacks(
   getState: () => ReflectionTurnSnapshot,

@@ -12,7 +12,7 @@ const log = createLogger('CryptoIPC')
 
 /**
  * Stores the keys of an account in the user cache. If the cache already belongs to this account, its settings for this
- * device are kept. Otherwise `sync_crypto_version` is missing, and the first sync checks how the synced data is
+ * device are kept. Otherwise, `sync_crypto_version` is left out, so that the first sync checks how the synced data is
  * encrypted.
  */
 export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys: UserKeysRecord): void {
@@ -34,8 +34,8 @@ export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys:
 }
 
 /**
- * Returns the account's previous keys, which stay in the cache until the new ones have unlocked the journal. If the
- * backend has new keys, the cached ones are added to this list.
+ * Returns the account's old keys, which the cache keeps until newer keys have unlocked the journal. If the backend's
+ * keys differ from the cached keys, the cached keys are now old, and are added to the list.
  */
 function collectReplacedKeys(cache: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
   const hasNewKeys = !areKeysEqual(cache, { ...remoteKeys, user_id: cache.user_id })
@@ -79,9 +79,9 @@ export async function refreshExistingKeyMaterial(requested: boolean): Promise<vo
 }
 
 /**
- * Updates the cached keys from the backend, or throws an error. Call this before checking a password or recovery phrase
- * for a request that needs the backend anyway. Otherwise, a password that the user has changed on another device would
- * seem to be wrong.
+ * Updates the cached keys from the backend, or throws an error. Requests that need the backend anyway call this before
+ * they check a password or recovery phrase. If the user has changed the password on another device, the new password
+ * would otherwise seem to be wrong.
  */
 export async function refreshCachedKeys(): Promise<void> {
   const cache = loadUserCache()
@@ -91,8 +91,8 @@ export async function refreshCachedKeys(): Promise<void> {
     log.warn('Remote key refresh returned no user_keys row; keeping local cache')
     return
   }
-  // Ignore the keys from the backend if the user has signed out or changed the keys on this device in the meantime,
-  // because they are outdated then.
+  // The user may have signed out or changed the keys on this device in the meantime. The keys from the backend are then
+  // outdated, so ignore them.
   const currentCache = loadUserCache()
   const hasCacheChanged = !currentCache || !areKeysEqual(currentCache, cache)
   if (hasCacheChanged) return

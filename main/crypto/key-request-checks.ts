@@ -1,9 +1,9 @@
 /**
- * Checks for requests that set up or change encryption keys. These requests wait for the backend, and in the meantime
- * the user may lock the journal or sign in to another account. So they must repeat these checks before they change
- * anything on this device.
+ * Functions that check whether a request may still set up or change encryption keys. Such a request waits for the
+ * backend, and in the meantime the user may lock the journal or sign in to another account. So each request must repeat
+ * these checks before it changes anything on this device.
  *
- * Such a request stores the encrypted keys on the backend first, then in this device's user cache. Only then does it
+ * A request stores the encrypted keys on the backend first, and then in this device's user cache. Only then does it
  * unlock the journal.
  */
 
@@ -43,14 +43,16 @@ export async function requireFreshAccessToken(expectedUserId: string): Promise<s
   return accessToken
 }
 
-/** Throws an error if the user has signed out or changed the account. Call this after waiting for the backend. */
+/**
+ * Throws an error if the user has signed out or signed in to another account. Call this after waiting for the backend.
+ */
 export function assertSignedInAs(userId: string): void {
   requireAccessToken(userId)
 }
 
 /**
- * Returns the stored access token without refreshing it. Call this again after waiting for the backend, because it
- * throws an error if the user has signed out in the meantime.
+ * Returns the stored access token without refreshing it. Throws an error if the user has signed out, so call this again
+ * after each wait for the backend.
  */
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()

@@ -30,15 +30,15 @@ const userKeysRecord = z.object({
 })
 export type UserKeysRecord = z.infer<typeof userKeysRecord>
 
-/** Thrown if the account already has keys, so that the backend rejects new ones. */
+/** Thrown if the backend rejects new keys because the account already has keys. */
 export class KeyRowExistsError extends Error {
   override readonly name = 'KeyRowExistsError'
 }
 const UNIQUE_VIOLATION = '23505'
 
 /**
- * Thrown if the backend hasn't changed the keys. The backend reports success even if no row matches the conditions, or
- * if the user may not change the row. So the number of changed rows is checked.
+ * Thrown if the backend hasn't changed the keys. The backend reports success even if the update matches no row, or if
+ * the user may not change the row. So the number of changed rows is checked.
  */
 export class KeysNotUpdatedError extends Error {
   override readonly name = 'KeysNotUpdatedError'
@@ -80,8 +80,8 @@ export const POSSIBLY_CHANGED_MESSAGE =
   'The connection was lost before Orvale could confirm this, so the old one may no longer work. Please try again.'
 
 /**
- * Changes some of the account's keys. With `isFirstPhrase`, they are only changed if the account has no recovery phrase
- * yet. Otherwise a phrase that the user has just created on another device would stop working.
+ * Changes some of the account's keys. With `isFirstPhrase`, this fails if the account already has a recovery phrase,
+ * because the user may have just created that phrase on another device.
  */
 export async function updateUserKeysInSupabase(
   userId: string,
@@ -94,8 +94,8 @@ export async function updateUserKeysInSupabase(
   if (isFirstPhrase) update = update.is('recovery_wrapped_dek', null)
   const { data, error, status } = await update.select('user_id')
   if (error) {
-    // Perhaps the keys were changed and only the response was lost. Look at them before reporting an error, or the user
-    // might keep an old recovery phrase that no longer works.
+    // The backend may have stored the new keys even if its response was lost. So read the keys from the backend before
+    // reporting an error. Otherwise, the user might keep an old recovery phrase that no longer works.
     const replacesOldKeys = !isFirstPhrase
     const areStored = await areKeysStored(userId, accessToken, newKeys).catch((fetchError) => {
       throw replacesOldKeys ? new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE) : fetchError

@@ -51,8 +51,8 @@ function unwrapWithRecoveryKey(recoveryKey: string, wrapped: string, userId: str
 }
 
 /**
- * Encrypts the DEK with a new password, and stores the result on the backend and on this device. Unlocks the journal if
- * it was locked.
+ * Encrypts the data-encryption key (DEK) with a new password, and stores the result on the backend and on this device.
+ * Unlocks the journal if it was locked.
  */
 async function replacePassword(
   { user_id }: UserCache,
@@ -75,7 +75,7 @@ async function replacePassword(
 
 type NewKeys = Pick<UserCache, 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>
 
-/** Encrypts the DEK with the new password, and also with the recovery phrase if the user has typed it. */
+/** Encrypts the journal's key (DEK) with the new password, and with the recovery phrase if the user has typed it. */
 async function wrapWithNewPassword(
   dek: Buffer,
   userId: string,
@@ -89,7 +89,8 @@ async function wrapWithNewPassword(
 }
 
 /**
- * Stores the new keys on the backend, and then in the user cache, unless the user has locked the journal or signed out.
+ * Stores the new keys on the backend, and then in the user cache. Throws an error if the user locks the journal or
+ * signs out in the meantime.
  */
 async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number): Promise<void> {
   assertOperationCurrent(generation, userId)
@@ -100,7 +101,8 @@ async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number
     assertOperationCurrent(generation, userId)
     updateUserCache({ ...newKeys, ...(hasTypedPhrase && { require_manual_unlock_next: false }) })
   } catch {
-    // The backend already has the new password, so the user must not rely on the old one.
+    // The backend already has the keys for the new password, but this device could not store them. Tell the user that
+    // the old password may no longer work.
     throw new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
   }
 }

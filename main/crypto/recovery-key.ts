@@ -13,11 +13,11 @@ export function hasRecoveryKey(): boolean {
 }
 
 /**
- * Creates a recovery phrase and returns it. Only the user has it: the program doesn't store it. A previous phrase stops
- * working.
+ * Creates a recovery phrase and returns it. The program doesn't store the phrase, so only the user has it. A previous
+ * phrase stops working.
  *
- * With `isFirst`, this fails if the account already has a phrase. The user may have just created it on another device
- * and written it down.
+ * With `isFirst`, this fails if the account already has a phrase, because the user may have just created that phrase on
+ * another device and written it down.
  */
 export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Promise<string> {
   const userId = requireCachedUserId()
@@ -43,7 +43,10 @@ export async function revokeRecoveryKey(): Promise<void> {
   await storeRecoveryWrapper(userId, await requireFreshAccessToken(userId), null)
 }
 
-/** Stores the journal's key, encrypted with a recovery phrase, on the backend and on this device. Null removes it. */
+/**
+ * Stores the journal's key, encrypted with a recovery phrase, on the backend and on this device. If
+ * `recovery_wrapped_dek` is null, deletes the stored key instead, and the phrase no longer works.
+ */
 async function storeRecoveryWrapper(
   userId: string,
   accessToken: string,
@@ -51,8 +54,8 @@ async function storeRecoveryWrapper(
   isFirst = false,
 ) {
   await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek }, isFirst)
-  // The previous phrase no longer works now, so the user must see the new one. Don't throw an error if the cache can't
-  // be written or belongs to another user by now.
+  // Don't throw an error if the cache can't be written or belongs to another user by now. The previous phrase no longer
+  // works, so the user must see the new one in any case.
   try {
     if (loadUserCache()?.user_id === userId) updateUserCache({ recovery_wrapped_dek })
   } catch (error) {

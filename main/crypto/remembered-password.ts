@@ -40,8 +40,8 @@ export async function setRememberedPassword(password: string, wrappedDek: string
 }
 
 /**
- * Replaces the stored password. Deletes it if the new one can't be stored, or if the user has chosen in the meantime
- * that this device should not remember it.
+ * Replaces the stored password. If the new password can't be stored, or if the user no longer wants this device to
+ * remember the password, the stored one is deleted.
  */
 export async function updateRememberedPassword(password: string, wrappedDek: string): Promise<void> {
   const isStored = await setRememberedPassword(password, wrappedDek)

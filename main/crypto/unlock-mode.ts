@@ -28,8 +28,8 @@ export async function getUnlockPreferences(): Promise<UnlockPreferences> {
 }
 
 /**
- * Chooses how this device unlocks the journal. For "remember_on_device" the password is required, so that another
- * person who finds the journal unlocked can't choose it.
+ * Chooses how this device unlocks the journal. The mode "remember_on_device" requires the password. Otherwise, anybody
+ * who finds the journal unlocked could choose this mode.
  */
 export async function changeUnlockMode(mode: UnlockMode, password?: string): Promise<void> {
   const cache = loadUserCache()

@@ -1,4 +1,7 @@
-/** Decides where an automatic unlock gets the password from: from the credential store or from the user. */
+/**
+ * Decides whether the journal is unlocked with the password from the credential store, or whether the user has to type
+ * the password.
+ */
 
 import { createLogger } from '#services/logging/logger.ts'
 import { getUnlockMode, isRequireManualUnlockNext } from '../caches/user-cache.ts'
@@ -36,7 +39,10 @@ const storedCredentialProvider: UnlockProvider = {
   },
 }
 
-/** Fingerprints and the like are not supported yet on any system. The user's choice is stored anyway. */
+/**
+ * Unlocking with a fingerprint or the like isn't supported yet on any system. If the user chooses it, the choice is
+ * stored anyway.
+ */
 export const isBiometricSupported = () => false
 
 export async function pickProvider(): Promise<UnlockProvider> {

@@ -26,9 +26,8 @@ const log = createLogger('CryptoIPC')
 /**
  * Unlocks the journal, or throws an error if the password is wrong.
  *
- * To save time, the cached keys can be updated from the backend (`runningKeyRefresh`) while a key is derived from the
- * password, which takes half a second. If the password was changed on another device, the update brings a new salt, and
- * the key has to be derived again.
+ * Deriving a key from the password takes half a second. Meanwhile, `runningKeyRefresh` can update the cached keys from
+ * the backend. If this brings a new salt, because the password was changed on another device, the key is derived again.
  */
 export async function performUnlockWithPassword(password: string, runningKeyRefresh?: Promise<void>): Promise<void> {
   const { user_id, salt } = requireUserCache()
@@ -46,7 +45,10 @@ export async function performUnlockWithPassword(password: string, runningKeyRefr
   if (hasSaltChanged) await performUnlockWithPassword(password)
 }
 
-/** Decrypts the journal's key with `kek`, which was derived from the password. Then unlocks the journal with it. */
+/**
+ * Decrypts the journal's key with `kek`, which was derived from the password. Then unlocks the journal with the
+ * decrypted key.
+ */
 async function unlockWithPasswordKey(kek: Buffer, password: string, cache: UserCache, generation: number) {
   const dek = unwrapDEK(kek, cache.wrapped_dek, cache.user_id, 'password')
   try {
@@ -83,8 +85,9 @@ function clearManualUnlockFlag() {
 }
 
 /**
- * Stores the typed password or deletes the stored one, as the user has chosen for this device. `replaced_keys` shows
- * that the password was changed on another device. The new one must be stored then, or each start would ask for it.
+ * Stores the typed password or deletes the stored one, as the user has chosen for this device. If there are
+ * `replaced_keys`, the password was changed on another device. The new password must then replace the stored one, or
+ * each start would ask for it.
  */
 function storeOrClearRememberedPassword(password: string) {
   const { wrapped_dek, replaced_keys } = requireUserCache()
@@ -104,8 +107,8 @@ function assertNoOtherUserSignedIn(userId: string) {
 }
 
 /**
- * Encrypts the key again if it is stored in the legacy format, which doesn't bind it to its account. A failure doesn't
- * matter: the old format still works, and the next unlock tries again.
+ * Encrypts the journal's key again if it is stored in the legacy format, which isn't bound to an account. A failure
+ * doesn't matter: the old format still works, and the next unlock tries again.
  */
 async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, generation: number): Promise<void> {
   try {
@@ -125,7 +128,8 @@ async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, 
     if (isUpgraded) {
       cacheUpgradedWrapper(cache, wrapped_dek)
     } else {
-      // The backend has other keys. Another device has changed the password or already done this upgrade.
+      // Nothing was upgraded, because another device has changed the password or already upgraded the key. So update
+      // the cached keys from the backend.
       await refreshExistingKeyMaterial(true)
     }
   } catch (error) {

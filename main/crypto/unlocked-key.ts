@@ -13,16 +13,16 @@ let currentDEK: Buffer | null = null
 let unlockGeneration = 0
 
 /**
- * Returns a number that grows with each lock. Requests that unlock the journal compare it before and after their work:
- * if the user has locked the journal in the meantime, they must not unlock it again.
+ * Returns a number that grows with each lock. A request that unlocks the journal compares this number before and after
+ * its work. If the user has locked the journal in the meantime, the request must not unlock it again.
  */
 export const getUnlockGeneration = () => unlockGeneration
 
 /**
  * Unlocks the journal with this key. The buffer isn't copied, so the caller must not wipe or change it any more.
  *
- * After a password change, the same key arrives in a second buffer. That one is wiped at once, because `clearDEK` only
- * wipes the first.
+ * After a password change, the journal may already be unlocked with the same key in another buffer. The new buffer is
+ * then wiped at once, because `clearDEK` only wipes the buffer in use.
  */
 export function setDEK(dek: Buffer): void {
   const isCopyOfCurrentKey = dek !== currentDEK && currentDEK?.equals(dek)
@@ -60,7 +60,10 @@ export function getDatabaseKeyHex(): string {
   return deriveDatabaseKeyHex(getDEK())
 }
 
-/** Creates a recovery phrase, and encrypts the key with it. The phrase is shown to the user once and never stored. */
+/**
+ * Creates a recovery phrase, and encrypts the data-encryption key with it. The phrase is shown to the user once and
+ * never stored.
+ */
 export function generateRecoveryKeyAndWrap(userId: string): { recoveryKey: string; recoveryWrappedDek: string } {
   const dek = getDEK()
   const recoveryKey = generateRecoveryKey()

@@ -41,8 +41,8 @@ export function markDatabaseReady(): void {
 }
 
 /**
- * Returns the id of the user whose journal is open, even while it is locked. A running sync cycle needs this to store
- * the rows that it has already pulled. Requests from the page use `getActiveUserId` instead.
+ * Returns the id of the user whose database is open. The database can stay open while the journal is locked, so that a
+ * running sync cycle can store the rows that it has pulled. Requests from the page use `getActiveUserId` instead.
  */
 export function getCurrentUserId(): string | null {
   return journal?.userId ?? null
@@ -65,15 +65,15 @@ export function closeDatabase(): void {
 }
 
 /**
- * Creates an empty write-ahead log, so that each copy of the journal's folder contains one. If a user restores such a
- * copy over a journal whose log still has content, the empty log replaces that log. Otherwise SQLite would write the
- * content of the old log into the restored database and damage it.
+ * Creates an empty write-ahead log, so that each backup of the journal's folder contains one. When a user restores a
+ * backup, the empty log replaces the current log. Otherwise, SQLite would write the current log into the restored
+ * database and damage it.
  */
 function addEmptyWriteAheadLogForBackups(): void {
   try {
     writeFileSync(`${getDbPath()}-wal`, '', { flag: 'wx' })
   } catch {
-    // Another process has opened the journal and created the log, or the folder was deleted.
+    // Ignore the error. Either another process has opened the journal and created the log, or the folder was deleted.
   }
 }
 
@@ -86,12 +86,12 @@ export function lockDatabase(): void {
 }
 
 /**
- * Opens the journal of the user in the user cache, and updates its schema.
+ * Opens the journal of the user whose id is in the user cache, and updates its schema.
  *
- * If a migration fails, the connection is closed. With `preserveConnectionOnMigrationFailure` it stays open, so that
- * the caller can look for unsynced rows before replacing the database with the backend's copy. But it is always closed
- * if the database must not be replaced: when a newer version of the program has written it, or when the error has
- * another cause, such as a full disk.
+ * If a migration fails, the connection is closed. With `preserveConnectionOnMigrationFailure`, the connection stays
+ * open if the database may be replaced with the backend's copy, so that the caller can look for unsynced rows first.
+ * The database must not be replaced if a newer version of the program has written it, or if something like a full disk
+ * has caused the error.
  */
 export function initDatabase({ preserveConnectionOnMigrationFailure = false } = {}): void {
   if (!isUnlocked()) throw new Error('Cannot initialize database - encryption not unlocked')
@@ -116,8 +116,8 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
 }
 
 /**
- * Returns whether an error comes from this machine, and not from the database file. Examples are a full disk, too
- * little memory, and a file that may not be written.
+ * Returns whether something other than a damaged database has caused the error, such as a full disk, too little memory,
+ * or a file that may not be written.
  */
 function isEnvironmentError(error: unknown): boolean {
   if (!(error instanceof Error)) return false

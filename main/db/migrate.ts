@@ -60,7 +60,6 @@ function bridgeLegacyJournal(connection: Connection, supportedCount: number): nu
   return appliedCount
 }
 
-/** Applies a migration. If this fails and there is a repair for it, the repair runs and the migration is tried again. */
 function applyWithRepair(connection: Connection, migration: Migration, logger?: Logger) {
   try {
     applyOne(connection, migration, logger)
@@ -99,8 +98,9 @@ function applyOne(
 }
 
 /**
- * Returns a function that restores the previous setting. With foreign keys, dropping a table would also delete the rows
- * that refer to it. Call this before the transaction begins, because SQLite ignores it inside of one.
+ * Switches off foreign keys, because dropping a table would otherwise also delete the rows that refer to it. Returns a
+ * function that restores the previous setting. Call this before a transaction begins, because SQLite ignores the change
+ * during a transaction.
  */
 function switchOffForeignKeys(connection: Connection): () => void {
   const wereOn = connection.pragma('foreign_keys', { simple: true })

@@ -2,9 +2,9 @@ import type { Connection } from './open-encrypted-database.ts'
 import { columnExists, tableExists } from './schema.ts'
 
 /**
- * Repairs for databases in which a part of a migration was already applied, so that the migration fails. A repair
- * restores the schema that the migration expects, and the migration can then run from its first statement. The keys are
- * the versions of the migrations.
+ * Some databases already contain a part of a migration, and the migration fails because of this. A repair restores the
+ * schema that the migration expects, so that the migration can run from its first statement. The keys are the versions
+ * of the migrations.
  */
 export const MIGRATION_REPAIRS: Record<number, (connection: Connection) => void> = {
   15: repairPostV017Schema,

@@ -63,7 +63,7 @@ function saveDemoEntry(day: DayKey, paragraphs: string[], existingId: string | u
 
 /**
  * Returns `count` days from the first of January on, with some days left out at random. The result for a year is always
- * the same, so loading the diary again replaces its entries instead of adding more.
+ * the same. So if the sample diary is loaded again, its entries are replaced and not added a second time.
  */
 export function datesForYear(year: number, count: number): DayKey[] {
   const seed = (year ^ 0x9e3779b9) >>> 0

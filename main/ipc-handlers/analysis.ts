@@ -79,7 +79,8 @@ export function registerAnalysisHandlers(): void {
 }
 
 /**
- * Resets analyses, but not while the analysis has work, because the reset would delete the data that it is working on.
+ * Resets analyses. Fails while entries are being analysed or wait for their analysis, because the reset would delete
+ * data that the analysis is working on.
  */
 async function resetUnlessBusy(
   errors: Record<'busy' | 'failed', string>,

@@ -44,7 +44,10 @@ export function registerAppStateHandlers(): void {
   handleEvenWhenLocked('onboarding:complete', () => runWithOutcome('Failed to complete onboarding', completeOnboarding))
 }
 
-/** Runs an action and returns whether it succeeded. Never rejects, because the window shows its own error messages. */
+/**
+ * Runs an action and returns whether it succeeded. An error is logged and returned but not thrown, because the window
+ * shows its own error messages.
+ */
 async function runWithOutcome(
   failureMessage: string,
   action: () => Outcome | undefined | void | Promise<void>,

@@ -1,4 +1,4 @@
-/** Handles requests about passwords and encryption keys. On failure, they return an error text for the user. */
+/** Handles requests about passwords and encryption keys. Failed requests return an error text for the user. */
 
 import { z } from 'zod'
 import { BackendUnreachableError } from '#services/backend/client.ts'

@@ -7,8 +7,8 @@ import { parseIpcPayload } from '../ipc/payload.ts'
 import { reflectionContextMenuSchema } from './shell-schemas.ts'
 
 /**
- * Shows a reflection's context menu, without waiting for the user's choice. The page gets the choice in a notice, and
- * carries it out with requests of its own.
+ * Shows a reflection's context menu and returns at once. When the user has chosen an action, the page gets a notice,
+ * and then sends the request for this action.
  */
 export function showReflectionContextMenu(window: ShellWindow, payload: unknown): void {
   const { reflectionId } = parseIpcPayload('reflection:show-context-menu', reflectionContextMenuSchema, payload)

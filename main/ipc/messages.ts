@@ -1,4 +1,4 @@
-/** Passes one-way messages from the windows to their listeners. The windows get no response. */
+/** Passes messages from the windows to listeners in the main process. The windows get no response. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { MessageChannel, Messages } from '#shared/bridge/contract.ts'
@@ -23,7 +23,7 @@ export function onWindowMessage<Channel extends MessageChannel>(
   return () => channelListeners.delete(addedListener)
 }
 
-/** Calls the listeners of a channel. The shell calls this for every one-way message from a page. */
+/** Called for every one-way message from a page. Calls the listeners of the message's channel. */
 export function receiveMessage(channel: string, args: unknown[]): void {
   const channelListeners = [...(listeners.get(channel) ?? [])]
   for (const listener of channelListeners) {

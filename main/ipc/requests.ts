@@ -6,8 +6,9 @@ import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
 type Result<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
-// The type of each channel's handler. `handleWhenUnlocked` looks it up here: with a generic function type, the compiler
-// would widen the result `{ success: true }` of a handler to `{ success: boolean }`, and report an error.
+// The type of each channel's handler. `handleWhenUnlocked` looks the type up here instead of using a generic function
+// type. With a generic type, the compiler would treat a handler's result `{ success: true }` as `{ success: boolean }`,
+// and report an error.
 type Handlers = {
   [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Result<Channel>
 }
@@ -19,13 +20,16 @@ type AnyFunction = (...args: never[]) => unknown
 
 const handlers = new Map<string, AnyHandler>()
 
-/** What a window gets while the journal is locked: a result, or an error with this message. */
+/**
+ * What a window gets while the journal is locked: the result `resultWhenLocked`, or an error with the message
+ * `errorWhenLocked`.
+ */
 type LockedResponse<Channel extends RequestChannel> =
   { resultWhenLocked: ReturnType<Requests[Channel]> } | { errorWhenLocked: string }
 
 /**
- * Registers the handler of a channel. It is only called while the journal is unlocked. While it is locked, the window
- * gets an error, unless `whenLocked` says otherwise:
+ * Registers the handler of a channel, which is only called while the journal is unlocked. While the journal is locked,
+ * the window gets an error, unless `whenLocked` says otherwise:
  *
  *     handleWhenUnlocked('db:threads:getById', getThreadById)                                  error `NO_OPEN_JOURNAL`
  *     handleWhenUnlocked('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, pinItem)   this error
@@ -49,7 +53,7 @@ export function handleWhenUnlocked(
   registerHandler(channel, (_window, ...args) => callIfUnlocked(whenLocked, () => handler(...args)))
 }
 
-/** Like `handleWhenUnlocked`, but also passes the window that sent the request to the handler. */
+/** Like `handleWhenUnlocked`, but the handler also gets the window that sent the request. */
 export function handleWithWindowWhenUnlocked<Channel extends RequestChannel>(
   channel: Channel,
   whenLocked: LockedResponse<Channel>,
@@ -60,15 +64,16 @@ export function handleWithWindowWhenUnlocked<Channel extends RequestChannel>(
 }
 
 function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler: () => unknown): unknown {
-  // An open database doesn't mean that the journal is unlocked: a sync cycle that is still running keeps it open.
+  // Don't check whether the database is open instead. It can stay open after the journal was locked, for example for a
+  // running sync cycle.
   if (getActiveUserId()) return callHandler()
   if ('errorWhenLocked' in whenLocked) throw new Error(whenLocked.errorWhenLocked)
   return whenLocked.resultWhenLocked
 }
 
 /**
- * Registers a handler that is also called while the journal is locked, such as the one that unlocks it. A handler that
- * reads the journal must first check that it is unlocked.
+ * Registers a handler that is also called while the journal is locked. The request that unlocks the journal needs this,
+ * for example. A handler that reads the journal must first check that the journal is unlocked.
  */
 export function handleEvenWhenLocked<Channel extends RequestChannel>(
   channel: Channel,
@@ -78,7 +83,7 @@ export function handleEvenWhenLocked<Channel extends RequestChannel>(
   registerHandler(channel, (_window, ...args) => callHandler(...args))
 }
 
-/** Like `handleEvenWhenLocked`, but also passes the window that sent the request to the handler. */
+/** Like `handleEvenWhenLocked`, but the handler also gets the window that sent the request. */
 export function handleWithWindowEvenWhenLocked<Channel extends RequestChannel>(
   channel: Channel,
   handler: WindowHandlers[Channel],
@@ -91,7 +96,7 @@ function registerHandler(channel: RequestChannel, handler: AnyHandler) {
   handlers.set(channel, handler)
 }
 
-/** Calls the handler of a channel. The shell calls this for every request from a page. */
+/** Called for every request from a page. Calls the handler of the request's channel, and returns its result. */
 export async function answerRequest(channel: string, args: unknown[], window: ShellWindow): Promise<unknown> {
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler for "${channel}"`)

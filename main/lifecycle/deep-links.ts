@@ -1,6 +1,6 @@
 /**
- * Passes links such as "orvale://…" on to the page. After a sign-in in the user's own browser, such a link returns to
- * the program with the result.
+ * Passes links such as "orvale://…" on to the page. When the user has signed in with their own browser, the browser
+ * opens such a link, which contains the result.
  */
 
 import { notifyWindow } from '../ipc/notices.ts'

@@ -34,12 +34,12 @@ import { setupWorkerLifecycle } from './workers.ts'
 const log = createLogger('AppLifecycle')
 
 /**
- * Milliseconds to wait before opening the window. The page asks at once for the app state and for the link that has
- * started the program, and both should have arrived by then.
+ * Milliseconds to wait before opening the window. As soon as the page opens, it asks for the app state and for the link
+ * that has started the program. The delay gives the main process time to get both.
  */
 const WINDOW_DELAY_MS = 500
 
-/** If the browser ends twice within this time, it can't run on this machine, and the program gives up. */
+/** If the browser ends twice within this time, it probably can't run on this machine, and the program gives up. */
 const MIN_TIME_BETWEEN_BROWSER_EXITS_MS = 10_000
 
 const args = process.argv.slice(2)

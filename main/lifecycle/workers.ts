@@ -1,7 +1,7 @@
 /**
  * Starts sync, the analysis and the writing of chapters for the signed-in user, as soon as the app state allows it.
- * This module never stops them. They pause by themselves when the app state changes, and they are stopped when the user
- * locks the journal or quits.
+ * This module never stops these services. They pause by themselves when the app state changes, and other modules stop
+ * them before the journal is closed.
  */
 
 import { createLogger } from '#services/logging/logger.ts'
@@ -67,7 +67,7 @@ async function startAllowedWorkers(): Promise<void> {
   }
 
   startSync(sync, user.id, accessToken)
-  // Start only sync while the journal is being converted to a newer encryption, or if the AI can't be used.
+  // Only sync is started while the journal is being converted to a newer encryption, or if the AI can't be used.
   const mayUseAi = appState === 'APP_UNLOCKED' && capabilities.canUseAI
   if (mayUseAi) await startAnalysisAndChapters(analysis, synthesis, user.id)
 }
@@ -92,7 +92,7 @@ async function startAnalysisAndChapters(
   log.info('Workers initialized')
 }
 
-/** Forgets for whom the stopped workers were started, so that the next unlock starts them again. */
+/** Resets the stored user ids of services that no longer run. Otherwise, the next unlock would not start them again. */
 function forgetUsersOfStoppedWorkers() {
   const { appState, user } = getAppState()
   if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null

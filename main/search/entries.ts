@@ -4,7 +4,7 @@ import { getDatabase } from '../db/connection.ts'
 import { dateScopeSql, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
 import { createSearchPattern } from './search-pattern.ts'
 
-/** Number of entries whose text is searched before other events are handled. */
+/** The number of entries to search before the main process can handle other events. */
 const DAYS_PER_BATCH = 200
 
 /**
@@ -24,7 +24,7 @@ export async function findMatchingEntries(request: SearchRequest): Promise<Searc
   return hits
 }
 
-/** Returns the days whose entries can be on this page or a later one, in the order of the results. */
+/** Returns the days whose entries can be on this page of results or a later one, in the order of the results. */
 function getDaysToSearch(request: SearchRequest): DayKey[] {
   const order = request.sort === 'oldest' ? 'asc' : 'desc'
   const scope = dateScopeSql('entry_date', request)
@@ -38,8 +38,8 @@ function getDaysToSearch(request: SearchRequest): DayKey[] {
 }
 
 function removeDaysOfEarlierPages(days: DayKey[], { sort, after }: SearchRequest): DayKey[] {
-  // If the results are sorted by relevance, matching names, moments and messages come before the entries. If the
-  // previous page ended with one of these, no entry has been shown yet.
+  // If the results are sorted by relevance, the entries come after all matching names, moments and messages. If the
+  // previous page ended with a name, a moment or a message, no entry has been shown yet.
   const wereEntriesShown = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
   if (!wereEntriesShown) return days
   const lastShownDay = after.date.slice(0, 'YYYY-MM-DD'.length)
@@ -47,8 +47,8 @@ function removeDaysOfEarlierPages(days: DayKey[], { sort, after }: SearchRequest
 }
 
 /**
- * Returns whether the page is full and no entry that is still to be searched can be on it. `nextDay` is the day of the
- * next such entry.
+ * Returns whether the search can stop, because the page of results is full and no remaining entry could get onto it.
+ * `nextDay` is the day of the next entry that would be searched.
  */
 function isPageComplete(hits: SearchHit[], nextDay: DayKey, request: SearchRequest): boolean {
   const lastHit = selectPageHits(hits, request)[request.count - 1]
@@ -81,11 +81,11 @@ function findEntriesOfDays(days: DayKey[], term: string, pattern: RegExp): Searc
 /** Returns the term as it is written in the stored JSON of an entry. */
 const escapeForJson = (term: string) => JSON.stringify(term).slice(1, -1)
 
-/** The names of the JSON properties that contain the text of an entry and its image captions. */
+/** Matches JSON that ends directly before a visible text, which is the text of an entry or an image caption. */
 const VISIBLE_PROPERTY = /"(?:text|caption)":$/
 const MAX_PROPERTY_LENGTH = '"caption":'.length
 
-/** Returns whether the pattern matches visible text, and not another part of the stored JSON. */
+/** Returns whether the pattern matches visible text of the entry. Other parts of the stored JSON don't count. */
 function matchesVisibleText(entryJson: string, pattern: RegExp): boolean {
   pattern.lastIndex = 0 // `matchAll` would copy the pattern for each entry
   for (let match = pattern.exec(entryJson); match; match = pattern.exec(entryJson)) {
@@ -95,8 +95,8 @@ function matchesVisibleText(entryJson: string, pattern: RegExp): boolean {
 }
 
 /**
- * Returns whether this position is in visible text. Looks back for the name of the JSON property that contains it,
- * because this is much faster than parsing the JSON.
+ * Returns whether the character at this position belongs to a text that the user sees. To find out, this reads the name
+ * of the JSON property before the text, which is much faster than parsing the JSON.
  */
 function isVisibleText(entryJson: string, index: number): boolean {
   const valueStart = findStringStart(entryJson, index)

@@ -7,8 +7,8 @@ import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.t
 import { compareHits, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
 
 /**
- * Finds moments by their text. A common word can match tens of thousands of moments. So they are sorted without reading
- * them, and only read until the page is full.
+ * Finds moments by their text. A common word can match tens of thousands of moments. So only their row ids are sorted,
+ * and the moments themselves are read one by one until the page is full.
  */
 export function findMatchingMoments(request: SearchRequest): SearchHit[] {
   const { term, sort, after, count } = request
@@ -55,7 +55,6 @@ function createDateRangeCheck(range: Pick<SearchRequest, 'fromDate' | 'toDate'>)
   }
 }
 
-/** Returns -1 if the moment isn't in the list. */
 const getPosition = ({ positionByRowId }: MomentsInScope, rowId: number) => positionByRowId[rowId] ?? -1
 
 function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest): Generator<Match> {
@@ -71,7 +70,7 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
   for (const rowId of sortByPosition(matchingRowIds, moments)) yield { rowId, score: 0 }
 }
 
-/** Returns the row ids in the order of `moments`, without those that aren't in it. */
+/** Returns the row ids that `moments` contains, in the order of `moments`. */
 function* sortByPosition(rowIds: number[], moments: MomentsInScope): Generator<number> {
   const positions = rowIds.map((rowId) => getPosition(moments, rowId))
   // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.

@@ -44,10 +44,14 @@ function notYetShownSql(sort: SearchSort): string {
 const BEFORE_ALL_IDS = ''
 const AFTER_ALL_IDS = '\uffff'
 
-/** Returns the last id of this kind that earlier pages have shown, among the records with the date of `lastResult`. */
+/**
+ * Records with the same date as `lastResult` are sorted by kind and then by id. Returns the last id of this kind that
+ * earlier pages have shown.
+ */
 function getLastShownId(kind: SearchHit['kind'], lastResult: SearchPosition): string {
   if (kind === lastResult.kind) return lastResult.id
-  // Results with the same date are sorted by kind, so earlier pages have shown either all records of this kind or none.
+  // The records with the date of `lastResult` are sorted by kind. So earlier pages have shown all of this kind, or
+  // none.
   const wereAllShown = kind < lastResult.kind
   return wereAllShown ? AFTER_ALL_IDS : BEFORE_ALL_IDS
 }

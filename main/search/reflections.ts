@@ -59,11 +59,11 @@ interface MatchingMessage {
  */
 const MAX_SINGLE_LOOKUPS = 2500
 
-/** Returns the best matching message of each reflection, by the id of the reflection. */
+/** Finds the best matching message of each reflection. The keys of the returned map are the ids of the reflections. */
 function findBestMessagePerReflection(request: SearchRequest): Map<string, MatchingMessage> {
   const scores = scoreMatchingMessages(request)
   const canLookUpEach = scores.size <= MAX_SINGLE_LOOKUPS
-  // An index has this order, so the messages don't have to be sorted.
+  // The `order by` below matches an index, so SQLite doesn't have to sort the messages.
   const messages = getDatabase()
     .prepare<object, [rowId: number, chatId: string, date: string]>(`
       select rowid, chat_id, updated_at from chat_messages

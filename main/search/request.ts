@@ -43,10 +43,10 @@ export interface SearchRequest {
 }
 
 /**
- * The rank of a result, by what has matched. 0 is the best rank.
+ * The rank of a result depends on what has matched. 0 is the best rank.
  *
- * `name` is the rank for names of threads and titles of reflections. Their scores put a thread whose name is exactly
- * the search term first, then the reflections, and then the other threads.
+ * `name` is the rank for names of threads and titles of reflections. Within this rank, a thread whose name is exactly
+ * the search term comes first, then the reflections, and then the other threads.
  */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 

@@ -1,6 +1,6 @@
 /**
- * Reads what the window shows of each result. This is done only for the results of the current page, because the texts
- * are long.
+ * Reads the texts that the window shows for each search result. This is done only for the results of the current page,
+ * because the texts are long.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -102,7 +102,10 @@ function formatThreadType(type: string): string {
 
 const MARKDOWN_LINK = /\[([^\]\n]*)\]\([^)\s]*\)/g
 
-/** Removes citations, link targets and backslashes. Other Markdown syntax stays. */
+/**
+ * Removes the markup of citations and links but keeps their visible text. Also removes escaping backslashes. Other
+ * Markdown syntax stays.
+ */
 function messageToPlainText(markdown: string): string {
   const withoutCitations = citationContentToPlainText(markdown)
   return removeMarkdownEscapes(withoutCitations.replace(MARKDOWN_LINK, '$1'))

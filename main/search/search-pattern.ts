@@ -7,8 +7,8 @@ import { foldForSearch } from '#shared/highlight.ts'
 import { composeDottedLetters } from '../db-ops/moment-search.ts'
 
 /**
- * Returns a pattern that finds the search term, whatever the accents and the case of its letters. It finds the same
- * places as a search in texts that `foldForSearch` has returned.
+ * Returns a pattern that finds the search term, whatever the accents and the case of its letters. The pattern finds the
+ * same places as if both the term and the text had been converted with `foldForSearch`.
  */
 export function createSearchPattern(text: string): RegExp {
   const letters = [...composeDottedLetters(foldForSearch(text).normalize('NFC'))]
@@ -25,8 +25,9 @@ function createLetterPattern(letter: string): string {
 }
 
 /**
- * Some letters with a dot below, as in Hindi and Bengali, can be written as one character, or as two: the letter and
- * the dot. Returns the two characters, or null for all other letters. NFC always splits these letters, and joins others.
+ * Splits a letter with a dot below, as in Hindi and Bengali, into two characters: the letter and the dot. A text can
+ * contain either form. Returns null for all other letters. Unicode's normal form NFC always splits these letters,
+ * although it joins other letters with their accents.
  */
 function splitDottedLetter(letter: string): string | null {
   const normalizedLetter = letter.normalize('NFC')
@@ -46,8 +47,8 @@ const ACCENTED_RANGES = [
 ] as const
 
 /**
- * A combining accent of ancient Greek. Its upper case is the letter Ι, so a pattern that ignores case would match each
- * ι as an accent.
+ * A combining accent of ancient Greek, which search patterns must not contain. Its upper case is the letter Ι, so a
+ * pattern that ignores case would match each ι as an accent.
  */
 const COMBINING_IOTA = '\u0345'
 

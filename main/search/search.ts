@@ -1,6 +1,6 @@
 /**
- * Searches entries, moments, threads and reflections, and returns them in one list, page by page. Each page is searched
- * again, so changes to the journal between two pages can move the results.
+ * Searches entries, moments, threads and reflections, and returns the results in one list, page by page. The search
+ * runs again for each page, so results can move if the journal changes in the meantime.
  */
 
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'

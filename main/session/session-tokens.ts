@@ -84,7 +84,10 @@ export class SessionTokenService {
     return true
   }
 
-  /** Sets the backend's current time. Its clock decides when a token expires, and this computer's may be hours off. */
+  /**
+   * Tells this service what time it is on the backend. The backend's clock decides when a token expires, and this
+   * computer's clock may be hours off.
+   */
   setBackendTime(time: Date): void {
     this.#clockAheadMs = Date.now() - time.getTime()
   }
@@ -103,8 +106,8 @@ export class SessionTokenService {
    */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    // Also request a new token if a failed refresh has removed the old one. The window sends one by itself only when
-    // the old one expires by this computer's clock. If that clock is slow, this can take hours.
+    // Also request a new token if a failed refresh has removed the old one. The window only sends a new token by itself
+    // when the old token has expired by this computer's clock. If the clock is slow, that can be hours later.
     const needsRefresh = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
     if (!needsRefresh) return token
     const outcome = await this.refresh()

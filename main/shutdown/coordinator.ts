@@ -34,10 +34,13 @@ const DIALOG_TEXTS = {
 let activeRequest: Promise<void> | null = null
 let quitAuthorized = false
 
-/** Returns whether the program is about to end: the user has agreed, and everything is saved. This can't be undone. */
+/**
+ * Returns whether the program is about to end, because the user has agreed and everything is saved. Once this is true,
+ * it stays true.
+ */
 export const isQuitAuthorized = () => quitAuthorized
 
-/** Waits until no request to quit or to lock is running, whatever its result. */
+/** If a request to quit or to lock is running, waits until it has ended, whatever its result. */
 export async function waitForActiveRequest(): Promise<void> {
   await activeRequest
 }

@@ -4,7 +4,7 @@ const STEP_TIMEOUT_MS = 10_000
 
 /**
  * Runs steps one after the other. If a step throws or doesn't end within ten seconds, this logs `errorMessage` and
- * continues with the next step. So the database is closed and the key is wiped even if an earlier step fails.
+ * continues with the next step. For example, the key is wiped even if the database can't be closed.
  */
 export async function runCleanupSteps(log: Logger, errorMessage: string, steps: (() => unknown)[]): Promise<void> {
   for (const step of steps) {

@@ -50,8 +50,8 @@ interface UpdaterSettings {
 }
 
 /**
- * Looks for a newer release. Further calls return the promise of the first one. Delays the start of the program by at
- * most 18 seconds.
+ * Looks for a newer release. Later calls return the promise of the first call. The start of the program waits for this
+ * promise, which takes at most 18 seconds.
  */
 export function setupDesktopAutoUpdater(settings: UpdaterSettings): Promise<void> {
   setup ??= initUpdater(settings).catch((error) => log.error('Failed to initialize auto-updater', { error }))
@@ -222,7 +222,8 @@ function publishUpdateState(next: AppUpdateState) {
 }
 
 /**
- * Waits for `work`, but at most this long. Returns whether it has ended. If it hasn't, it continues in the background.
+ * Waits until `work` has ended, but not longer than `milliseconds`. Returns false if `work` is still running. It then
+ * continues in the background.
  */
 function finishesWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return new Promise((resolve) => {

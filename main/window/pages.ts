@@ -66,8 +66,8 @@ async function fetchFromDevServer(url: URL): Promise<ServedFile> {
 }
 
 /**
- * Waits until the development server responds. After 30 seconds this gives up without an error. The page is loaded all
- * the same, so that the window shows what is wrong.
+ * Waits until the development server responds, but at most 30 seconds. Doesn't throw an error after that, because the
+ * page is loaded anyway, and the window then shows what is wrong.
  */
 export async function waitForDevServer(): Promise<void> {
   const deadline = Date.now() + DEV_SERVER_TIMEOUT_MS

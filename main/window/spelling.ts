@@ -27,7 +27,6 @@ export function applySpellcheckerLanguages(requested: string[]): void {
   void applyLanguagesWithDictionaries(requested)
 }
 
-/** Makes the spelling checker accept these words. */
 export function applyOwnSpellingWords(words: string[]): void {
   getSpelling()
     .setOwnWords(words)

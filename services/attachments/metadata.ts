@@ -12,7 +12,7 @@ export interface AttachmentMetadata {
   bytes: number
 }
 
-/** Returns null if the text isn't valid metadata. Other devices can write such rows. */
+/** Returns null if the text isn't valid metadata. Invalid metadata can come from other devices. */
 export function parseAttachmentMetadata(text: string): AttachmentMetadata | null {
   let metadata: Partial<AttachmentMetadata> | null
   try {

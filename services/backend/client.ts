@@ -1,6 +1,6 @@
 /**
- * Creates clients of the hosted backend for the main process and the workers. They get an access token and use it as it
- * is, because only the window signs in and renews the session.
+ * Creates clients of the hosted backend for the main process and the workers. A client uses the access token that it is
+ * given and never renews it, because only the window signs in and renews the session.
  *
  * The client library repeats failed reads for seven seconds. Add `.retry(false)` to a request if the user waits for its
  * result.
@@ -19,7 +19,7 @@ export const SYNC_CRYPTO_HEADERS = { 'x-orvale-sync-format': '2' }
 export const SYNC_REQUEST_TIMEOUT_MS = 60_000
 const FORMAT_CHECK_TIMEOUT_MS = 15_000
 
-/** Takes the place of the WebSocket class. The library requires such a class for live updates, which we don't use. */
+/** Replaces the WebSocket class that the Supabase library requires for live updates. We don't use live updates. */
 class UnusedWebSocket {
   constructor() {
     throw new Error('Live updates of the backend are not used')
@@ -29,7 +29,7 @@ class UnusedWebSocket {
 export function createBackendClient(options: {
   url: string
   publishableKey: string
-  /** Pass a function that returns the current token if the work can last longer than a token is valid. */
+  /** If the work can last longer than a token is valid, pass a function that returns the current token. */
   accessToken: string | (() => string)
   timeoutMs?: number
 }): BackendClient {
@@ -72,7 +72,7 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
     .rpc('orvale_sync_format')
     .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
   if (isUnreachableStatus(status)) throw new BackendUnreachableError()
-  // The token has expired. This says nothing about the backend, and the caller can try again with a new token.
+  // The token has expired, so the format could not be checked. The caller can try again with a new token.
   if (error && status === 401) throw new Error(error.message)
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }

@@ -1,14 +1,14 @@
 /**
- * Constants of the encryption. They must never change, even if the program gets another name: stored journals, keys and
- * synced fields could no longer be decrypted.
+ * Constants of the encryption. Never change them, even if the program gets another name. Otherwise, stored journals,
+ * keys and synced fields could no longer be decrypted.
  */
 
 /** The first element of the associated data, which binds each encrypted text to its user and its purpose. */
 export const PRODUCT_LABEL = 'orvale'
 
 /**
- * What an encrypted text is for. It can only be decrypted for the same purpose. All devices use these labels, and the
- * label of synced fields must have exactly four ASCII characters.
+ * What an encrypted text is for. It can only be decrypted for the same purpose. Never change these labels, because all
+ * devices use them. The label of synced fields must have exactly four ASCII characters.
  */
 export const PURPOSE_LABELS = {
   password: 'password-key',
@@ -29,5 +29,7 @@ export const ATTACHMENT_SUBKEY_ID = 1
 export const OPSLIMIT_MODERATE = 3
 export const MEMLIMIT_MODERATE = 256 * 1024 * 1024
 
-/** The namespace of chapter ids. With it, all devices calculate the same id for a month's chapter. */
+/**
+ * The UUID namespace for the ids of chapters. All devices use it, and so calculate the same id for a month's chapter.
+ */
 export const SYNTHESIS_NAMESPACE = '4469f1ac-9fca-47c1-84b9-c7d062fa632d'

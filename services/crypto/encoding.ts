@@ -1,6 +1,6 @@
 /**
- * Converts bytes to text and back. `Buffer` silently skips invalid characters, so the functions that read a text
- * convert the result back, and throw an error if that gives another text.
+ * Converts bytes to text and back. `Buffer` silently skips invalid characters when it decodes a text. So the decoding
+ * functions encode the bytes again, and throw an error if this doesn't give the original text.
  */
 
 export function toBase64(bytes: Buffer): string {
@@ -23,8 +23,8 @@ export function hexToBytes(hex: string): Buffer {
 }
 
 /**
- * Decodes a text that the backend has sent in PostgreSQL's format for bytes, such as "\x4f56" for "OV". There can be
- * several backslashes. Returns any other text unchanged.
+ * Decodes a text that the backend has sent in PostgreSQL's format for bytes, such as "\x4f56" for "OV". The text can
+ * begin with more than one backslash. Any other text is returned unchanged.
  */
 export function decodeByteaHex(text: string): string {
   const [prefix] = /^\\+x/.exec(text) ?? []

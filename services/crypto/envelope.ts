@@ -3,9 +3,9 @@
  *
  *     "OV2:" + base64( nonce of 24 bytes | ciphertext | tag of 16 bytes )
  *
- * Each envelope belongs to one user and one purpose. The envelope of a field also belongs to one record. These facts
- * are the "associated data" (AAD) of the encryption. They aren't stored in the envelope, but decryption fails without
- * them. So nobody can copy an encrypted field into another record, or an encrypted key into another account.
+ * Each envelope belongs to one user and one purpose, and the envelope of a field also to one record. User, purpose and
+ * record are the "associated data" (AAD) of the encryption. They aren't stored in the envelope, but decryption fails
+ * without them. So nobody can copy an encrypted field into another record, or an encrypted key into another account.
  */
 
 import { PRODUCT_LABEL, PURPOSE_LABELS } from './constants.ts'
@@ -33,7 +33,7 @@ export interface FieldEncryptionContext {
   fieldName: string
 }
 
-/** Encodes associated data, which must be the same when the envelope is decrypted. */
+/** Encodes the associated data of an encrypted text. The text can only be decrypted with the same associated data. */
 export function aad(parts: (string | number)[]): Buffer {
   const isComplete = parts.every((part) => typeof part === 'number' || isNonEmptyText(part))
   if (!isComplete) throw new Error('[Crypto] Missing encryption context')
@@ -76,7 +76,7 @@ function splitEnvelopeBody(body: Buffer): { nonce: Buffer; ciphertext: Buffer } 
   return { nonce: body.subarray(0, NONCE_BYTES), ciphertext: body.subarray(NONCE_BYTES) }
 }
 
-/** Returns the nonce and the ciphertext of an envelope. Throws an error if the text isn't an envelope. */
+/** Returns the nonce and the ciphertext of an encrypted text. Throws an error if the text has another format. */
 function decodeEnvelopeBody(value: string): Buffer {
   const text = decodeByteaHex(value)
   if (text.startsWith(V2_PREFIX)) return decodeBase64Body(text.slice(V2_PREFIX.length))

@@ -1,6 +1,6 @@
 /**
- * All use of libsodium. These functions take and return buffers, because callers can wipe a buffer. JavaScript copies
- * strings as it likes, so a key in a string could stay in memory.
+ * The only module that calls libsodium. Its functions take and return keys as buffers, because callers can wipe a
+ * buffer. JavaScript copies strings as it likes, so a key in a string could stay in memory.
  */
 
 import sodium from 'sodium-native'
@@ -35,7 +35,10 @@ export function decryptXChaCha20(ciphertext: Buffer, key: Buffer, nonce: Buffer,
   return plaintext
 }
 
-/** Decrypts XSalsa20-Poly1305, with which old versions of the program have encrypted. The tag comes first. */
+/**
+ * Decrypts data that old versions of the program have encrypted with XSalsa20-Poly1305. The authentication tag comes
+ * before the encrypted data.
+ */
 export function decryptSecretbox(ciphertext: Buffer, key: Buffer, nonce: Buffer): Buffer {
   const plaintext = Buffer.alloc(ciphertext.length - TAG_BYTES)
   if (!sodium.crypto_secretbox_open_easy(plaintext, ciphertext, nonce, key)) throw new Error('could not verify data')

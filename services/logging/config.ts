@@ -19,7 +19,9 @@ export interface LoggerConfig {
   fileMaxSizeMb: number
 }
 
-/** Returns whether this is development. The main process sets the variable, and workers inherit it. */
+/**
+ * Returns whether the program runs in development. The main process sets `ORVALE_DEVELOPMENT`, and workers inherit it.
+ */
 export const isDevelopmentLoggingEnabled = () => process.env.ORVALE_DEVELOPMENT === '1'
 
 class LoggerConfigManager {

@@ -18,8 +18,9 @@ export function redactJsonErrors(text: string): string {
 }
 
 /**
- * Returns the first line of the stack trace that belongs to our own code. If there is none, returns the first line of
- * all. An error's `stack` begins with its message, which is skipped, because it could contain lines that look the same.
+ * Returns the first line of the stack trace that belongs to our own code, or the first line of the trace if none does.
+ * An error's `stack` begins with the error's message. The message is skipped, because it could contain lines that look
+ * like a stack trace.
  */
 export function findErrorLocation(error: unknown): string | undefined {
   if (!(error instanceof Error) || !error.stack) return undefined

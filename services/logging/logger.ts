@@ -20,7 +20,7 @@ export interface Logger {
   child(subModule: string): Logger
 }
 
-/** Opens a log file. `write` gets complete messages without the line break at the end. */
+/** Opens a log file. `write` adds a message to the file, followed by a line break. */
 export type OpenLogFile = (file: { name: string; maxBytes: number }) => { write(message: string): void }
 
 type MessageLevel = Exclude<LogLevel, 'silent'>

@@ -1,6 +1,6 @@
 /**
- * The worker process that prepares one image for the journal, and then exits. A damaged or malicious file can only
- * crash this process, and its memory is free again afterwards.
+ * The worker process that prepares one image for the journal, and then exits. So a damaged or malicious file can't
+ * crash the main process, and no memory stays in use after the work.
  */
 
 import type {

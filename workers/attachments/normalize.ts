@@ -15,11 +15,15 @@ import {
 } from '#shared/attachments.ts'
 
 const MAX_ATTACHMENT_PIXELS = 40_000_000
-/** Maximum lengths of the longer side, in pixels. The next one is tried if the result is still too large. */
+/**
+ * The longer side of an image is reduced to the first of these lengths, in pixels. If the file is still too large, the
+ * next length is tried.
+ */
 const MAX_EDGES = [2560, 2048, 1600, 1280]
 
 /**
- * Options for reading the source. The pixel limit is checked before decoding, because a small file can need gigabytes.
+ * Options for reading the original image. The number of pixels is checked before decoding, because even a small file
+ * can need gigabytes of memory when it is decoded.
  */
 const DECODER_OPTIONS = { pages: 1, failOn: 'error', limitInputPixels: MAX_ATTACHMENT_PIXELS } as const
 

@@ -2,8 +2,8 @@ import { consumeChangeMoments, pruneProcessedChangeMoments } from '../../db-ops/
 import { handleWhenUnlocked } from '../../ipc/requests.ts'
 
 export function registerChangeMomentsHandlers(): void {
-  // If the journal is locked while the AI is writing a reply, the reply is still stored. The window is then notified of
-  // the change and sends this request, which must not fail.
+  // The AI may finish a reply after the journal was locked. The reply is still stored, and the window is notified of
+  // the change and sends this request. The request must not fail, so it returns an empty list.
   handleWhenUnlocked('db:changeMoments:consume', { resultWhenLocked: [] }, (limit) => consumeChangeMoments(limit))
   handleWhenUnlocked('db:changeMoments:prune', (olderThanMinutes) => {
     pruneProcessedChangeMoments(olderThanMinutes)
