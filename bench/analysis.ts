@@ -18,7 +18,7 @@ export function measureAnalysis(): Measurement[] {
   }
 }
 
-/** Measures what the program checks after each save. */
+/** Measures how long the program's checks after each save take. */
 function measureChecksAfterSave(): Measurement[] {
   const acceptAnyJob = () => true
   const findMoment = () => void findDerivedJob('enrichment', acceptAnyJob)
@@ -52,14 +52,14 @@ function measureDuringAnalysis(): Measurement[] {
 
 const readColumn = (sql: string) => getDatabase().prepare<[], string>(sql).pluck().all()
 
-/** Makes the thread with the most moments need a new profile. Returns its id. */
+/** Deletes the summary of the thread with the most moments, so that the thread needs a new profile. Returns its id. */
 function removeSummaryOfLongestThread(): string {
   const [id = ''] = readColumn('select thread_id from relations group by thread_id order by count(*) desc limit 1')
   getDatabase().prepare('update threads set summary = null where id = ?').run(id)
   return id
 }
 
-/** Returns ten days in the state after their moments have been extracted. */
+/** Returns ten days whose moments have been extracted, but aren't linked to threads yet. */
 function createPendingCheckpoints(): AnalysisCheckpoint[] {
   const entries = getDatabase()
     .prepare<[], { id: string; entry_date: string }>('select id, entry_date from entries where is_finished limit 10')

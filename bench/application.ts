@@ -13,7 +13,7 @@ export async function measureApplication(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
     await startWithTenYearJournal(orvale)
-    // Don't measure the first unlock, which also updates what older versions of the program have written.
+    // Don't measure the first unlock. It takes longer, because it also updates data from older versions of the program.
     await measureUnlock(orvale.page)
     const unlockTimes: number[] = []
     const wrongPasswordTimes: number[] = []
@@ -47,8 +47,8 @@ async function restartApplication(orvale: Application): Promise<void> {
 }
 
 /**
- * Measures how long the program takes to refuse a wrong password. It only derives a key from it, so this is the minimum
- * for unlocking.
+ * Measures how long the program takes to refuse a wrong password. Unlocking can't be faster, because it begins with the
+ * same step: deriving a key from the password.
  */
 async function measureWrongPassword(page: Page): Promise<number> {
   await page.waitForTimeout(1000) // until the program has started completely

@@ -6,7 +6,7 @@ import { type Measurement, median } from './measurement.ts'
 const MIB = 1024 * 1024
 const IMAGE = new Uint8Array(5 * MIB).fill(200)
 
-/** Measures the messages between the page and the main process. The times are measured in the page. */
+/** Measures how long messages between the page and the main process take, as seen by the page. */
 export async function measureBridge(): Promise<Measurement[]> {
   const { openWindow, closeShell } = startTestShell(
     { '/': '<title>Bench</title>' },

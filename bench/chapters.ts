@@ -46,7 +46,7 @@ function measureReadingChapters(months: SynthesisPeriod[]): Measurement[] {
   ]
 }
 
-/** Measures how the program chooses the next month to write a chapter about. Deletes all chapters. */
+/** Measures how long the program takes to find the next month that needs a chapter. Deletes all chapters. */
 function measureChoosingMonth([latestMonth]: SynthesisPeriod[]): Measurement[] {
   const month = latestMonth as SynthesisPeriod
   const findMonth = () => findNextChapterMonth([], [])

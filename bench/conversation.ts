@@ -50,8 +50,8 @@ async function measureOpening(page: Page, chatId: string): Promise<number> {
 }
 
 /**
- * Measures the slowest frame while the AI writes a reply, and the slowest one when the finished reply is shown. It has
- * 1,500 words and 60 sources.
+ * Measures the slowest frame while the AI writes a reply, and the slowest one when the finished reply is shown. The
+ * reply has 1,500 words and 60 sources.
  */
 async function measureReply(page: Page): Promise<Measurement[]> {
   await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content: createReply(), pieceMs: 40, times: 1 })
@@ -63,7 +63,10 @@ async function measureReply(page: Page): Promise<Measurement[]> {
   ]
 }
 
-/** Runs in the page. Returns the slowest frame while the reply is written, and the slowest one when it is shown. */
+/**
+ * Runs in the page. Returns the duration of the slowest frame while the reply is being written, and of the slowest
+ * frame when the finished reply appears.
+ */
 const MEASURE_FRAMES_OF_REPLY = `(async () => {
   const nextFrame = () => new Promise(requestAnimationFrame)
   const measureSlowestFrame = async (shouldContinue) => {
@@ -86,7 +89,6 @@ const MEASURE_FRAMES_OF_REPLY = `(async () => {
   return [whileWriting, Math.max(slowestJustBeforeEnd, slowestAfterEnd)]
 })()`
 
-/** Returns a reply with 30 paragraphs. Each has 50 words and links to two sources. */
 function createReply(): string {
   const link = (index: number) => `[the evening ${index}](citation:S${(index % 20) + 1})`
   const paragraphs = Array.from({ length: 30 }, (_, index) => {

@@ -21,7 +21,7 @@ export function measureDatabase(): Measurement[] {
   }
 }
 
-/** Measures all migrations on an empty file. The baseline is the time of their SQL statements alone. */
+/** Measures how long all migrations take on an empty database. The baseline is the time for only running their SQL. */
 function measureMigrations(): Measurement {
   const folder = mkdtempSync(join(tmpdir(), 'orvale-bench-'))
   let fileCount = 0
@@ -41,14 +41,14 @@ function measureMigrations(): Measurement {
   return { what: 'migrate an empty file', ms, budget: 150, baseline }
 }
 
-/** Measures opening the journal. The baseline is the time to open its file. */
+/** Measures how long it takes to open the journal. The baseline is the time for only opening the encrypted file. */
 function measureOpening(): Measurement {
   const openFile = () => openEncryptedDatabase(getDbPath(), testDatabaseKeyHex(), { readonly: true }).close()
   const ms = medianTime(initDatabase, { before: closeDatabase })
   return { what: 'open and migrate at unlock', ms, budget: 100, baseline: medianTime(openFile) }
 }
 
-/** Measures counting the unsynced rows. The baseline is a prepared statement that does the same. */
+/** Measures how long it takes to count the unsynced rows. The baseline is a prepared statement that does the same. */
 function measureUnsyncedCount(): Measurement {
   const countTable = (table: string) => `(select count(*) from ${table} where sync_status in ('dirty', 'syncing'))`
   const statement = getDatabase().prepare(`select ${SYNCED_TABLES.map(countTable).join(', ')}`)

@@ -22,7 +22,7 @@ function createImageBlock(name: string) {
   return { type: 'image', props: { name, url: `orvale-attachment:${crypto.randomUUID()}` } }
 }
 
-/** Measures the speed of the editor in the page, always until the browser has drawn the result. */
+/** Measures the speed of the editor in the page. Each measurement ends when the browser has drawn the result. */
 export async function measureEditor(): Promise<Measurement[]> {
   const { open, close } = await startBuiltPage('testing/editor.html')
   try {
@@ -44,7 +44,6 @@ export async function measureEditor(): Promise<Measurement[]> {
   }
 }
 
-/** Shows an entry in the editor. Returns how long that takes. */
 function measureShowingEntry(page: Page, blocks: object[]): Promise<number> {
   return page.evaluate<number>(`(async () => {
     await waitForDrawnFrame()

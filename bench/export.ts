@@ -14,7 +14,7 @@ import { listArchiveMembers } from '#main/export/markdown-export.ts'
 import { writeArchiveAtomically } from '#main/export/write-archive.ts'
 import type { Measurement } from './measurement.ts'
 
-/** Exports in a new process. Otherwise, the memory that this process has used for other things would count, too. */
+/** Measures the export in a new process, because earlier benchmarks have already used memory in this one. */
 export async function measureExport(): Promise<Measurement[]> {
   ensureTenYearJournalFile() // creating the journal would also need memory in the new process
   const exportProcess = fork(import.meta.filename)
@@ -56,7 +56,8 @@ async function exportJournal(path: string): Promise<void> {
 }
 
 /**
- * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time that it had to wait.
+ * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time for which the export
+ * delayed it.
  */
 async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = findAnyDraft()?.entry_date ?? ''
@@ -71,8 +72,8 @@ async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<n
   return slowestMs
 }
 
-/** Returns one of the drafts before the year 9999. */
+/** Returns any draft, because all drafts are older than the year 9999. */
 const findAnyDraft = () => getStaleDraftEntries('9999', '9999')[0]
 
-// In the new process, this file is the main program.
+// This file was started by `measureExport` in a new process. Measure the export, and send back the results.
 if (process.argv[1] === import.meta.filename) process.send?.(await measureExportWhileWriting())

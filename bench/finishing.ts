@@ -21,8 +21,8 @@ const SEARCHES = [
 ]
 
 /**
- * Measures typing and requests while thirty days are analysed in the ten-year journal. The baselines are the same
- * measurements before the analysis.
+ * Measures how fast the program reacts to typing and to requests while it analyses thirty days in the ten-year journal.
+ * The baselines are the same measurements before the analysis.
  */
 export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
   const orvale = new Application()
@@ -55,7 +55,7 @@ export async function measureTypingDuringAnalysis(): Promise<Measurement[]> {
 /** Times in milliseconds: until each typed letter was drawn, and until the main process has answered each request. */
 type Times = Record<'letterTimes' | 'responseTimes', number[]>
 
-/** Types letters until `isOver` returns true. Returns the times that were measured in the meantime. */
+/** Types letters until `isOver` returns true. Returns how long each letter and each request took. */
 async function measureTypingUntil(
   page: Page,
   isOver: (letterCount: number) => boolean | Promise<boolean>,
@@ -107,7 +107,7 @@ function compareTimes(before: Times, during: Times): Measurement[] {
   ]
 }
 
-/** Returns the value below which the given share of the values is. */
+/** Returns the value that is higher than the given share of all values. With a share of 0.5, this is the median. */
 function quantile(values: number[], share: number): number {
   const sortedValues = values.toSorted((a, b) => a - b)
   return sortedValues[Math.floor((values.length - 1) * share)] as number

@@ -8,7 +8,7 @@ import { checkpointLongWal } from '#main/db-ops/database-maintenance.ts'
 export type Measurement = {
   what: string
   budget: number
-  /** A time to compare with, in milliseconds, such as that of the library call that does most of the work. */
+  /** A time in milliseconds to compare with, such as the time of the library call that does most of the work. */
   baseline?: number
 } & ({ ms: number } | { megabytes: number })
 
@@ -37,8 +37,8 @@ export function median(values: number[]): number {
 }
 
 /**
- * Measures how long asynchronous work takes, and for how long it blocks this process at most. Returns the medians of
- * several runs, in milliseconds. `before` prepares each run and isn't measured.
+ * Measures how long asynchronous work takes, and the longest time for which it blocks this process. Returns the medians
+ * of several runs, in milliseconds. `before` prepares each run and isn't measured.
  */
 export async function measureAsync(
   work: () => Promise<unknown>,
@@ -61,8 +61,8 @@ async function measureAsyncOnce(work: () => Promise<unknown>): Promise<{ ms: num
 }
 
 /**
- * Measures for how long this process is blocked at most. Returns a function that stops this, and returns the time in
- * milliseconds.
+ * Starts to measure the longest time for which this process is blocked. The returned function ends the measurement, and
+ * returns that time in milliseconds.
  */
 async function startMeasuringLongestBlock(): Promise<() => Promise<number>> {
   let longestMs = 0
@@ -82,7 +82,6 @@ async function startMeasuringLongestBlock(): Promise<() => Promise<number>> {
   }
 }
 
-/** Repeats an asynchronous measurement, and returns the median of its results. */
 export async function medianOfRuns(runs: number, measureOnce: () => Promise<number>): Promise<number> {
   const results: number[] = []
   for (let run = 0; run < runs; run++) results.push(await measureOnce())

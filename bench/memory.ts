@@ -76,7 +76,6 @@ function readFiveMonths(): void {
   for (const day of days) getInfo(day)
 }
 
-/** Returns the ids of all threads. The thread with the most moments comes first. */
 function listThreadIdsByMomentCount(): [string, ...string[]] {
   const ids = getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')

@@ -3,8 +3,9 @@
 import type { Page } from 'playwright-core'
 
 /**
- * JavaScript code of a function for the page. It waits until the next frame has been drawn, and returns the time then.
- * The browser draws a frame after the callbacks of `requestAnimationFrame`, and handles messages only after that.
+ * The source code of a function that runs in the page. It waits until the browser has drawn the next frame, and then
+ * returns the time. The browser first calls the callbacks of `requestAnimationFrame`, then draws the frame, and handles
+ * messages only after that.
  */
 export const WAIT_FOR_DRAWN_FRAME = `() => new Promise((resolve) => {
   requestAnimationFrame(() => {

@@ -25,7 +25,6 @@ export async function measureReflections(): Promise<Measurement[]> {
   }
 }
 
-/** Returns the ids of all reflections. The longest one comes first. */
 function listChatIdsByLength(): [string, ...string[]] {
   const ids = getDatabase()
     .prepare<[], string>('select chat_id from chat_messages group by chat_id order by count(*) desc')
@@ -60,7 +59,10 @@ function measureWrites(longestId: string, otherIds: string[]): Measurement[] {
   ]
 }
 
-/** Measures replies in the longest reflection, whose older half must be summarised before each reply. */
+/**
+ * Measures for how long a reply in the longest reflection blocks the main process. The program has to summarise the
+ * older messages before each reply.
+ */
 async function measureLongestBlockByReply(proxyUrl: string, chatId: string): Promise<Measurement> {
   getSessionTokenService().setSession('any')
   const turns = new ReflectionTurnManager(proxyUrl)

@@ -4,7 +4,7 @@ import '#main/memory-limits.ts'
 import type { Measurement } from './measurement.ts'
 import { measureComputerSlowdown } from './slowdown.ts'
 
-/** All benchmarks. `npm run bench search` runs only the one with this name. Each is loaded just before it runs. */
+/** All benchmarks. `npm run bench search` runs only "search". Each file is loaded just before its benchmark runs. */
 const BENCHMARKS: Record<string, () => Measurement[] | Promise<Measurement[]>> = {
   ai: async () => (await import('./ai.ts')).measureAiRequests(),
   analysis: async () => (await import('./analysis.ts')).measureAnalysis(),
@@ -54,7 +54,6 @@ function formatColumns(...columns: string[]): string {
   return columns.map((column) => column.padStart(12)).join('')
 }
 
-/** Rounds to a whole number, or to two digits if the number is small. */
 function round(value: number): number {
   return value < 10 ? Number(value.toPrecision(2)) : Math.round(value)
 }

@@ -1,4 +1,4 @@
-/** Measures searching in ten years, and updating the embeddings that the search needs. */
+/** Measures the search in a ten-year journal, and the update of the embeddings that the search needs. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { embedText } from '#dev/ai-proxy/answers/embeddings.ts'
@@ -61,7 +61,7 @@ async function measureMomentSearch(): Promise<Measurement[]> {
   ]
 }
 
-/** Searches moments by words and by meaning, as the AI does in a reflection. */
+/** Searches moments by words and by meaning, as the AI does when it answers a question about the journal. */
 async function findBestMoments(query: string): Promise<void> {
   const moments = getMomentsInScope({})
   const byMeaning = await rankMomentsByEmbedding(embedText(query), moments)
@@ -84,8 +84,8 @@ async function measureEmbedding(): Promise<Measurement[]> {
 }
 
 /**
- * Returns how long the work takes, and the time of its longest turn of the event loop, during which the process can't
- * do anything else. Both are medians of several runs, in milliseconds.
+ * Returns how long the work takes, and the longest time for which it blocks the event loop. Both are medians of several
+ * runs, in milliseconds.
  */
 async function measureWithLongestTurn(
   work: () => Promise<unknown>,
@@ -103,7 +103,7 @@ async function measureWithLongestTurn(
   return { ms: median(times), longestTurnMs: median(longestTurns) }
 }
 
-/** Measures each turn of the event loop. Returns a function that stops this and returns the longest time. */
+/** Measures the longest turn of the event loop. The returned function ends the measurement and returns the time. */
 function startMeasuringLongestTurn(): () => Promise<number> {
   let longestMs = 0
   let isStopped = false

@@ -5,7 +5,7 @@ import { testDatabaseKeyHex } from '#dev/test-user.ts'
 import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { medianTime } from './measurement.ts'
 
-/** How long the work below takes on the computer for which the budgets were made. */
+/** Milliseconds that the work in `measureComputerSlowdown` takes on the computer for which the budgets were made. */
 const EXPECTED_MS = 30
 const ROWS = 500
 

@@ -58,7 +58,7 @@ async function waitForPage(browser: Browser): Promise<Page> {
   }
 }
 
-/** Returns the time of day when the page first showed something, in milliseconds. */
+/** Returns when the page first showed something, in milliseconds since 1970. */
 function getFirstPaintTime(page: Page): Promise<number> {
   return page.evaluate<number>(`new Promise((resolve) => {
     new PerformanceObserver((list) => {

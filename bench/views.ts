@@ -7,7 +7,10 @@ import { createProcessorTimer } from './page-timing.ts'
 
 const ZOOM_STEPS = 80
 
-/** Measures pages that show ten years. Needs a build (`npm run build`). The browser draws without a graphics card. */
+/**
+ * Measures how fast the page draws the data of ten years. Needs a build (`npm run build`). The browser draws without a
+ * graphics card.
+ */
 export async function measureLargeViews(): Promise<Measurement[]> {
   const orvale = new Application()
   try {
@@ -23,7 +26,7 @@ export async function measureLargeViews(): Promise<Measurement[]> {
   }
 }
 
-/** Measures the time until the first covers are shown and the oldest chapter has been found. */
+/** Measures how long it takes to show the first chapter covers, and then to find the oldest chapter by searching. */
 async function measureChapterLibrary(page: Page): Promise<number> {
   const oldestMonth = await page.evaluate<string>(
     'database.moments.getMonthCounts().then((months) => months.at(-1).monthKey)',
@@ -68,6 +71,6 @@ async function measureScrolling(page: Page): Promise<number> {
     return times.slice(1).map((time, index) => time - times[index])
   })()`)
   await page.mouse.wheel(0, -200)
-  // Round down, because a frame on a screen with 60 Hz lasts a little longer than 16 ms.
+  // Round down. The budget of 33 ms allows two frames of a 60 Hz screen, which take 33.3 ms.
   return Math.floor(Math.max(...(await frameDurations)))
 }

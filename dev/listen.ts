@@ -24,16 +24,16 @@ function isConnectionOfThisUser(socket: Socket): boolean {
 const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Returns whether a port is free, or was opened by this user or root. With `connectedTo`, checks who has opened the
- * connection from `port` to that port. This prevents other users of this computer from using the local services, and
- * from taking their ports to receive the journal.
+ * Returns whether a port is free, or was opened by this user or root. If `connectedTo` is set, checks instead who has
+ * opened the connection from `port` to `connectedTo`. This prevents other users of this computer from using the local
+ * services, and from taking their ports to receive the journal.
  *
  * macOS and Windows don't tell who has opened a port, so the result is always true there.
  */
 export function isTrustedPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
-  // Trust root, who can read all files anyway. On a virtual machine, root also forwards the requests of the host's
-  // browser.
+  // Trust root, who can read all files anyway. If Orvale runs in a virtual machine, the requests of a browser outside
+  // of it also arrive through root.
   const trustedUserIds = [0, process.getuid?.()]
   return findConnectionOwnerIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
 }
@@ -53,11 +53,12 @@ function findConnectionOwnerIds(port: number, otherPort: number): number[] {
 }
 
 /**
- * Linux lists IPv4 sockets in the first file, and IPv6 sockets in the second one. An IPv6 socket may also accept IPv4.
+ * Linux lists IPv4 sockets in the first file, and IPv6 sockets in the second one. Both files are needed, because an
+ * IPv6 socket may also accept IPv4 connections.
  */
 const CONNECTION_LISTS = ['/proc/net/tcp', '/proc/net/tcp6']
 
-/** The header in which the local services send `THIS_USER` with each response. */
+/** The local services send `THIS_USER` in this header of each response. It shows which user has started them. */
 export const USER_HEADER = 'x-orvale-local-service'
 export const THIS_USER = encodeURIComponent(`${getUserName()} (${homedir()})`)
 

@@ -71,7 +71,7 @@ function reportReady() {
 
 /**
  * Starts the backend. If its data can't be opened, starts a server that responds to all requests with an error. The
- * journal can then still be used, as without an internet connection.
+ * journal can then still be used, as if there were no internet connection.
  */
 async function openBackend(): Promise<LocalServer & Pick<Backend, 'readToken'>> {
   try {
@@ -103,20 +103,20 @@ async function startServicesAfterOthersEnd(url: string) {
 }
 
 /**
- * Returns the user whose local services run at a URL, or null if there are none. Paths under "/dev/" respond even while
- * the backend simulates a failure.
+ * Returns the user whose local services run at a URL, or null if there are none. Requests a path under "/dev/", because
+ * these paths respond even while the backend simulates a failure.
  */
 async function fetchOwnerOfLocalServices(url: string): Promise<string | null> {
   const response = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).catch(() => null)
   const user = response?.headers.get(USER_HEADER) ?? null
-  // Another user's program may send this user's name, so also check who has opened the port.
+  // Another user's program could pretend to belong to this user. So also check who has opened the port.
   const isImpostor = user === THIS_USER && !isTrustedPort(Number(new URL(url).port))
   return isImpostor ? null : user
 }
 
 /**
- * Reads the settings for a model server from the environment variables. If they are wrong, exits before anything is
- * started, because the journal could be sent to the wrong server.
+ * Reads the settings for a model server from the environment variables. If a setting is wrong, exits before anything is
+ * started, because the journal could otherwise be sent to the wrong server.
  */
 function readModelServerOrExit(): ModelServer | null {
   try {
@@ -141,8 +141,8 @@ async function startAiServiceAndPrintModels(readToken: Backend['readToken']) {
 
 /**
  * Starts a service, or returns the one that this user has already started. Without `start`, only looks for a running
- * one. Exits if the service belongs to another user, because it would store this user's account in the other user's
- * home folder. Tries for 5 seconds, because a service that is just ending still uses the port.
+ * service. Exits if another user has started the service, because this user's account would then be stored in the other
+ * user's home folder. Tries for 5 seconds, because a service that is shutting down still uses the port.
  */
 async function startOrFindService<Service extends LocalServer>(
   port: number,

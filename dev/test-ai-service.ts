@@ -20,7 +20,7 @@ import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { type AiProxy, startAiProxy } from './ai-proxy/server.ts'
 import { useTestJournal } from './test-journal.ts'
 
-// Run this code in the process of the test, and not in a worker. Starting a worker for each analysed day would take
+// Prepare moments in the process of the test, and not in a worker. Starting a worker for each analysed day would take
 // seconds on a busy machine. The worker has a test of its own.
 vi.mock('#main/analysis/moment-preparation.ts', async () => {
   const { prepareMaterialization } = await import('#workers/analysis/prepare-materialization.ts')
@@ -39,7 +39,7 @@ export async function useTestAiService(): Promise<AiProxy> {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
     recomputeAppState()
   })
-  // The test file stops its background work in an `afterEach` of its own, which Vitest runs before this one.
+  // The test file's own `afterEach` has already stopped all background work, because Vitest runs it before this one.
   afterEach(() => {
     analysisRequestPolicy.resume()
     service.reset()

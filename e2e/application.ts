@@ -228,7 +228,7 @@ async function startServices(home: string): Promise<Services> {
 
 const createEnv = (home: string) => ({ ...process.env, HOME: home, USERPROFILE: home, ORVALE_DEVELOPMENT: '1' })
 
-/** Returns an unused email address. Applications may share a backend, which accepts each address only once. */
+/** Returns an unused email address. Tests may share a backend, and it accepts each address only once. */
 export const newEmail = () => `ada-${randomUUID().slice(0, 8)}@example.com`
 
 /** Makes the local backend simulate a problem, such as `{ unreachable: true }`. */

@@ -26,7 +26,7 @@ export async function openNewJournal(
   }: {
     email?: string
     input?: InputMethod
-    /** Called when the page offers a recovery key. By default, the user skips this. */
+    /** Called when the page offers a recovery key. By default, the user declines the offer. */
     handleRecoveryOffer?: () => Promise<void>
   } = {},
 ): Promise<void> {

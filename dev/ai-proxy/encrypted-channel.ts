@@ -15,8 +15,8 @@ import { AEAD_AES_256_GCM, CipherSuite, encode, KDF_HKDF_SHA256, KEM_DHKEM_X2551
 
 /**
  * The service's side of the encryption between the program and the AI service. It decrypts the body of a request, and
- * encrypts the response so that only the sender of the request can read it. A body is a series of encrypted pieces,
- * each with its length in four bytes before it.
+ * encrypts the response so that only the sender of the request can read it. A body consists of encrypted pieces. The
+ * four bytes before each piece contain its length.
  */
 export interface EncryptedChannel {
   /** Clients fetch this key before their first request. It is new after each start of the service. */
@@ -59,7 +59,7 @@ export async function createEncryptedChannel(): Promise<EncryptedChannel> {
   }
 }
 
-/** Returns a function that encrypts the pieces of a response. Call it in the order in which the pieces are sent. */
+/** Returns a function that encrypts the pieces of a response. Encrypt them in the order in which they are sent. */
 function createResponseEncryptor(keys: ResponseKeyMaterial): DecryptedRequest['encrypt'] {
   let pieceNumber = 0
   return async (piece) => {
@@ -70,7 +70,7 @@ function createResponseEncryptor(keys: ResponseKeyMaterial): DecryptedRequest['e
   }
 }
 
-/** Before each piece, its length is sent as a number of this many bytes. */
+/** The length of each piece is sent before the piece, as a number with this many bytes. */
 const LENGTH_BYTES = 4
 
 function* splitIntoPieces(body: Buffer): Generator<Buffer> {

@@ -21,8 +21,8 @@ import type { AiResponse } from './send-response.ts'
 export interface ModelServer {
   url: URL
   /**
-   * The server's model for each of Orvale's models. "*" stands for all models that read and write text, and "images"
-   * for the one that looks at images.
+   * Maps the name of each model that Orvale asks for to the name of the server's model that answers instead. The key
+   * "*" stands for all models that read and write text, and "images" for the one that looks at images.
    */
   models: Map<string, string>
 }
@@ -38,7 +38,7 @@ export class ModelServerSettingError extends Error {
   }
 }
 
-/** Reads the settings for the model server. Returns null if the user has named none. */
+/** Reads the settings for the model server. Returns null if the user hasn't named a server. */
 export function readModelServerSettings({
   ORVALE_MODEL_SERVER,
   ORVALE_MODELS = '',
@@ -96,21 +96,21 @@ export function findServerModel({ models }: ModelServer, kind: RequestKind, mode
 interface ModelRequest {
   kind: RequestKind
   body: RequestBody
-  /** The name of the model that the server should use. */
+  /** The name of the server's model. It replaces the model's name in `body`. */
   model: string
   signal: AbortSignal
   print: (text: string) => void
   allowsThinking?: boolean
 }
 
-/** A user is waiting for the answers to these requests, so they are sent at once. */
+/** A user is waiting for the answers to these requests, so they are sent immediately and not queued. */
 const URGENT_KINDS: RequestKind[] = ['reply', 'summary', 'title', 'embeddings']
 
 let lastQueuedRequest: Promise<unknown> = Promise.resolve()
 
 /**
  * Asks the model server. Most servers answer one request at a time, so the requests of the analysis are sent one by
- * one. Otherwise a user's reply would have to wait for all of them.
+ * one. Otherwise a user who asks a question would have to wait until all of them are answered.
  */
 export function askModelServer(server: ModelServer, modelRequest: ModelRequest): Promise<AiResponse> {
   if (URGENT_KINDS.includes(modelRequest.kind)) return sendToModelServer(server, modelRequest)
@@ -217,7 +217,7 @@ interface ModelCompletion {
 
 type ModelMessage = NonNullable<ChatCompletionChoice['message']>
 
-/** Parses the server's answer to a chat. The message of the result contains no thoughts. */
+/** Parses the server's answer to a chat request, and removes the model's thoughts from its message. */
 function parseCompletion(text: string, { response_format }: ChatBody): ModelCompletion {
   const completion: ModelCompletion = JSON.parse(text)
   const [{ message }] = completion.choices
@@ -228,7 +228,7 @@ function parseCompletion(text: string, { response_format }: ChatBody): ModelComp
 const isEmptyCompletion = ({ choices: [{ message }] }: ModelCompletion) =>
   !message.content && !message.tool_calls?.length
 
-/** Returns a model's answer in the form in which the program has asked for it. */
+/** Returns a model's answer in the requested format: decisions, a stream or a single JSON object. */
 function toAiResponse(completion: ModelCompletion, body: RequestBody): AiResponse {
   const [{ message }] = completion.choices
   if ('questions' in body) return { events: singleEvent(parseDecisions(message.content ?? '', body.questions)) }
@@ -262,8 +262,8 @@ const UNFINISHED_THOUGHTS = '^\\s*<think>[\\s\\S]*'
 const removeThoughts = (text: string) => text.replace(new RegExp(`${THOUGHTS}|${UNFINISHED_THOUGHTS}`), '')
 
 /**
- * Sends JSON to the model server. There is no time limit, because a model may think for minutes, and redirects aren't
- * followed. Each request uses a new connection, because some servers close theirs after a streamed answer.
+ * Sends JSON to the model server. There is no time limit, because a model may think for minutes. Redirects aren't
+ * followed. Each request uses a new connection, because some servers close the connection after a streamed answer.
  */
 function postJson(url: string, body: object, signal: AbortSignal): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
@@ -358,7 +358,7 @@ function answerSchema(question: DecisionQuestion) {
 
 const CONFIDENCE = 0.8
 
-/** Returns the model's decisions in the program's own form. Throws if one is missing or has the wrong type. */
+/** Converts the model's decisions to the program's format. Throws if a decision is missing or has the wrong type. */
 function parseDecisions(content: string, questions: DecisionQuestion[]) {
   const decisions = JSON.parse(content)
   const answers = questions.map(({ name, type }): DecisionAnswer => {
@@ -390,8 +390,9 @@ function resizeEmbeddings(answer: EmbeddingsAnswer, { input }: EmbeddingsBody): 
 }
 
 /**
- * Changes the length of a vector to `DIMENSIONS`, and nearly keeps its angles to other vectors. A short vector gets
- * zeros at its end. The surplus values of a long one are added to its first values, about half of them negated.
+ * Changes the number of values in a vector to `DIMENSIONS`, and nearly keeps its angles to other vectors. If the vector
+ * has fewer values, zeros are added at its end. If it has more, the surplus values are added to its first values, about
+ * half of them negated.
  */
 function resizeVector(vector: number[]): number[] {
   const resized = new Array<number>(DIMENSIONS).fill(0)
@@ -404,7 +405,7 @@ function resizeVector(vector: number[]): number[] {
   return resized
 }
 
-/** Returns -1 for about half of all numbers, and always for the same ones. */
+/** Returns -1 for about half of all numbers, and 1 for the others. The same number always gets the same result. */
 function getPseudoRandomSign(index: number): 1 | -1 {
   const hash = Math.imul(index, 0x9e3779b1)
   const firstBit = hash >>> 31

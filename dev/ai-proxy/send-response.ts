@@ -25,7 +25,7 @@ export async function sendEncrypted(
 ) {
   const { cutAfter = Number.POSITIVE_INFINITY, silentAfter = Number.POSITIVE_INFINITY } = disturbance
   const maxPieces = Math.min(cutAfter, silentAfter)
-  /** Closes the connection, or leaves it open without a further word. */
+  /** Closes the connection, or leaves it open without sending anything more. */
   const stopEarly = () => {
     if (maxPieces === cutAfter) response.destroy()
   }

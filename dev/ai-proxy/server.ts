@@ -33,7 +33,7 @@ export interface AiProxyOptions {
 }
 
 export interface AiProxy extends LocalServer {
-  /** The requests since the start or the last reset, oldest first. It stays empty without `keepsLog`. */
+  /** The requests since the start or the last reset, oldest first. This list stays empty unless `keepsLog` is set. */
   log: readonly LoggedRequest[]
   disturb(disturbance: Disturbance): void
   /** Stops all simulated failures, and empties the log. */
@@ -175,7 +175,7 @@ async function createAiResponse(
   return createRuleBasedResponse(kind, body, disturbance)
 }
 
-/** Prints an error, and returns the response for it. Neither contains text from the journal. */
+/** Prints an error, and returns the response for it. Both texts contain nothing from the journal. */
 function reportError(error: Error, print: Service['print']): AiResponse {
   const isUnknownRequest = error instanceof UnknownRequestError
   const message = isUnknownRequest ? error.message : 'The local AI service failed'
@@ -226,7 +226,7 @@ function createRuleBasedResponse(kind: RequestKind, body: RequestBody, disturban
   return { type: 'text/event-stream', events: completionEvents(chatRequest, completion, !disturbance.withoutDone) }
 }
 
-/** Returns a completion in which those parts are replaced that a test has written. */
+/** Replaces the parts of a completion for which a test has set its own values. */
 function replaceParts(completion: Completion, disturbance: Disturbance): Completion {
   const { reasoning, content = completion.content } = disturbance
   const { toolCalls = completion.toolCalls, finishReason = completion.finishReason } = disturbance

@@ -129,8 +129,9 @@ export function createAuthHandler({ database, sessions, outbox, clock, backendUr
   }
 
   /**
-   * Handles both forms for a forgotten password. The first form asks for an email address, and the second one, which
-   * the mailed link opens, for the new password. For the hosted backend, the product's website has these forms.
+   * Handles the two forms for a forgotten password. The first form asks for an email address. The link in the mail
+   * opens the second form, which asks for the new password. For the hosted backend, these forms are on the product's
+   * website.
    */
   async function submitNewPasswordForm(request: BackendRequest): Promise<BackendResponse> {
     const form = new URLSearchParams(request.body.toString('utf8'))

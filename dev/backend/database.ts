@@ -50,7 +50,7 @@ async function createDatabaseFolder(directory: string) {
     if (file.isFile()) await flushToDisk(join(file.parentPath, file.name))
   }
   await rename(temporaryDirectory, directory)
-  // The parent directory contains the new name, so write it to the disk, too.
+  // The new name is stored in the parent directory. So write that directory to the disk, too.
   if (process.platform !== 'win32') await flushToDisk(dirname(directory), 'r')
 }
 
@@ -71,7 +71,7 @@ export class OpenOnOtherComputerError extends Error {
 }
 
 async function openDatabaseFolder(directory: string): Promise<PGlite> {
-  // Wait up to 2 seconds for the lock, because the other process may be about to exit.
+  // Wait up to 2 seconds for the lock, because another process that uses the database may be about to exit.
   if (!takeLock(`${directory}.lock`, 2000)) throw new OpenOnOtherComputerError()
   // Delete PostgreSQL's own lock file. After a power cut it may be empty, and PostgreSQL would refuse to start. The
   // lock above protects the database instead.

@@ -1,8 +1,8 @@
 /**
  * Stores files. Imitates the API of the hosted service under "/storage/v1". Each file has a row in `storage.objects`,
- * which PostgreSQL's access policies protect. The content is in a file on the disk, named after the row's id. It is
- * written before the new row is committed, and deleted after the deletion of the row is committed, so that no row is
- * ever without its content.
+ * which PostgreSQL's access policies protect. The content is in a file on the disk, named after the row's id. This file
+ * is written before its row is committed, and deleted only after its row is gone. So no row is ever without its
+ * content.
  */
 
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'

@@ -17,7 +17,6 @@ export interface NewRelease {
 export interface NewImage {
   name: string
   extension: keyof typeof IMAGE_TYPES
-  /** The content of the image file. */
   base64: string
   alt: string
   caption: string

@@ -5,7 +5,7 @@ import type { RunSql } from './database.ts'
 
 export interface BackendRequest {
   method: string
-  /** The parts of the URL's path. Services get them without their own prefix, such as "/auth/v1". */
+  /** The parts of the URL's path. Before a service gets the request, its prefix, such as "/auth/v1", is removed. */
   path: string[]
   query: URLSearchParams
   headers: IncomingHttpHeaders

@@ -73,7 +73,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const clock = createClock(switches)
   const outbox = new Outbox(print)
 
-  // Open the port before the database, and close it after the database. So two processes never use the same data.
+  // Open the port before the database, and close the port after the database. Only one process can have the port open,
+  // so two processes never use the same data.
   const httpServer = await startHttpServer(port, switches, print)
   onListening?.()
   const { database, tokenSigner, schema } = await openStoredData(clock, dataDir).catch(async (error) => {
@@ -185,8 +186,8 @@ function createTransactionAsCaller(database: Database, switches: Switches): Tran
 }
 
 /**
- * Returns whether a request needs no key. Browsers open these URLs without one: links in mails, sign-in pages and the
- * images of release notes.
+ * Returns whether a request is allowed without an API key. Browsers send no key when they open links in mails, sign-in
+ * pages and the images of release notes.
  */
 function needsNoKey(serviceName: string, [first = '', second]: string[]): boolean {
   if (serviceName === 'auth') return ['verify', 'authorize', 'new-password'].includes(first)

@@ -64,8 +64,9 @@ export function createSessionService(tokenSigner: AccessTokenSigner, clock: Cloc
     },
 
     /**
-     * Exchanges a refresh token for new tokens. A refresh token that was already replaced long ago is probably a stolen
-     * copy. Then the session is deleted, and null is returned. Throwing an error instead would undo the deletion.
+     * Exchanges a refresh token for new tokens. If the refresh token was replaced more than a few seconds ago, it is
+     * probably a stolen copy. In this case, deletes the session and returns null. Throwing an error instead would undo
+     * the deletion.
      */
     async refresh(runSql, refreshToken) {
       const hash = hashToken(refreshToken)

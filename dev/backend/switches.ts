@@ -6,7 +6,6 @@ import { type BackendRequest, type BackendResponse, HttpError, parseJsonObject }
 export interface Switches {
   /** The delays and failures below only affect requests whose path begins with this text. */
   path: string
-  /** Milliseconds to wait before each response. */
   delayMs: number
   /** If set, all requests fail with this HTTP status. */
   failWith: number | null

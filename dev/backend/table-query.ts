@@ -103,8 +103,9 @@ export class TableQuery {
   }
 
   /**
-   * Converts one condition, such as `gt.5` for the column `word_count`. In a group, clients put quotes around values
-   * that contain commas or brackets. Outside of a group, quotes are part of the value.
+   * Converts one condition to SQL, such as `gt.5` for the column `word_count`. In a group of conditions, such as
+   * `or=(…)`, clients put quotes around values that contain commas or brackets. Outside of a group, quotes are part of
+   * the value.
    */
   private conditionToSql(name: string, filter: string, isInGroup = false): string {
     if (filter.startsWith('not.')) {

@@ -4,8 +4,9 @@ import type { Schema, Table } from './schema.ts'
 import { quoteName, TableQuery, tableApiError } from './table-query.ts'
 
 /**
- * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". Devices compare timestamps as text,
- * so these must have the same format as on the hosted service. Therefore PostgreSQL creates the JSON.
+ * Reads and writes tables. Imitates the API of the hosted service under "/rest/v1". PostgreSQL itself converts the rows
+ * to JSON, so that timestamps have the same format as on the hosted service. This is necessary because devices compare
+ * timestamps as text.
  */
 export function createTableHandler(schema: Schema, transactionAsCaller: TransactionAsCaller) {
   return async function handleTableRequest(request: BackendRequest): Promise<BackendResponse> {
@@ -36,7 +37,7 @@ export function createTableHandler(schema: Schema, transactionAsCaller: Transact
   }
 }
 
-/** Runs a statement, and returns its rows as JSON text. Call this inside a transaction, which an error then undoes. */
+/** Runs a statement, and returns its rows as JSON text. Call this in a transaction, so that an error undoes changes. */
 async function runAndReadRows(
   runSql: RunSql,
   sql: string,

@@ -50,8 +50,8 @@ globalThis.Date = new Proxy(OriginalDate, {
   construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [OriginalDate.now()], self),
 })
 
-// Give files the time of this device's clock. If the clock is ahead, a new image would otherwise look so old that it
-// would be deleted as unused.
+// Give files the time of this device's simulated clock. If that clock is ahead, a new image with the real time would
+// look so old that it would be deleted as unused.
 const { rename: originalRename } = files
 files.rename = async (from, to) => {
   await files.utimes(from, new Date(), new Date())
@@ -62,7 +62,7 @@ syncBuiltinESMExports()
 /** The sync cycle to which the running code belongs. */
 const currentCycle = new AsyncLocalStorage<{ requestsUntilKill: number; kill: () => void }>()
 
-/** Makes a request of a sync cycle. If the cycle is killed before or during the request, the promise never settles. */
+/** Sends a request of a sync cycle. If the cycle is killed before or during the request, the promise never settles. */
 async function sendUnlessKilled<Answer>(sendRequest: () => Promise<Answer>): Promise<Answer> {
   const cycle = currentCycle.getStore()
   if (!cycle) return sendRequest()
@@ -87,9 +87,8 @@ let pageFailure = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | objec
 let unknownColumn = ''
 /** The URLs and bodies of all requests that this process has sent, including images. */
 let sentText = ''
-/** The value of `sentText` when the last cycle reported that only images were left to upload. */
+/** What `sentText` contained when the last sync cycle had synced everything except the images. */
 let sentBeforeImages = ''
-/** How many rows the last upgrade has processed. */
 let upgradedRows = 0
 const bodyToText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
@@ -128,7 +127,7 @@ function createSyncInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
 }
 
 const device = {
-  /** Opens the journal in the given home folder. If there is none, it starts with an empty one. */
+  /** Opens the journal in the given home folder. If the folder has no journal, creates an empty one. */
   begin(newSettings: DeviceSettings, home: string) {
     closeDatabase()
     sentText = ''
@@ -155,8 +154,8 @@ const device = {
   countRowsReadByUpgrade: () => upgradedRows,
 
   /**
-   * Makes requests for more rows than this fail, if their URL contains `urlPart`. Without arguments, none fail any
-   * more.
+   * Makes each request fail that asks for more than `rows` rows and has `urlPart` in its URL. Call this without
+   * arguments to end the failures.
    */
   failLongPages(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, urlPart = '') {
     pageFailure = { rows, failure, urlPart }

@@ -1,2 +1,2 @@
-/** Returns the names of all sentences in a text. Each sentence that is written has a unique name, such as "s12". */
+/** Returns the ids of all sentences in a text. In the simulation, a sentence is only a unique id, such as "s12". */
 export const findSentenceIds = (text: unknown): string[] => JSON.stringify(text)?.match(/\bs\d+\b/g) ?? []

@@ -17,7 +17,7 @@ import { findSentenceIds } from './sentence-ids.ts'
 const DAYS = ['2020-01-06', '2020-01-07']
 const CLOCK_OFFSETS_MS = [0, 0, 5_000, -5_000, 300_000, -300_000, 86_400_000, -86_400_000]
 const MAX_SYNC_ROUNDS = 25
-/** The backend keeps tombstones for this long. */
+/** The backend permanently removes deleted rows (tombstones) after this many days. */
 const TOMBSTONE_RETENTION_DAYS = 90
 const TABLES_WITH_NAMES = ['threads', 'chats', 'moments', 'reflection_personas'] as const
 
@@ -30,7 +30,7 @@ interface Participant {
   clockOffsetMs: number
   sessionId: string
   isOnline: boolean
-  /** The sync cycle that is running now. */
+  /** Settles when the running sync cycle has ended. Null if none is running. */
   syncCycle: Promise<void> | null
   /** Sentences on the open page that may not have been saved yet. */
   unsavedSentences: Set<string>
@@ -46,7 +46,7 @@ interface Simulation {
   chapterId: string
   savedSentences: Set<string>
   removedSentences: Set<string>
-  /** The sentences of each entry that a user has finished, separated by commas. */
+  /** The texts of all entries that users have finished. Each text is a list of sentences, such as "s1,s5". */
   finishedTexts: Set<string>
   /** Returns a sentence that nobody has written yet, such as "s12". */
   createSentence: () => string
@@ -121,7 +121,10 @@ async function startParticipant(
   return { name, device, clockOffsetMs, sessionId, isOnline: true, syncCycle: null, unsavedSentences: new Set() }
 }
 
-/** Sometimes changes the connection or a clock, lets some days pass, and starts or awaits a sync cycle. */
+/**
+ * Causes random events: the device goes online or offline, the backend's clock changes, some days pass, or a sync cycle
+ * starts or is awaited. Often nothing happens.
+ */
 async function causeRandomEvents(participant: Participant, simulation: Simulation): Promise<void> {
   const { random, backend, log } = simulation
   if (random.nextBoolean(0.06)) {
@@ -153,7 +156,8 @@ async function moveClocksForward(days: number, simulation: Simulation): Promise<
   simulation.daysPassed += days
   const { daysPassed } = simulation
   backend.switches.clockOffsetSeconds = daysPassed * 86_400
-  // SQL that is run directly uses the real time. So count the simulated days towards the age of the tombstones.
+  // The SQL below uses the real time, and not the simulated time. So subtract the simulated days from the time for
+  // which deleted rows are kept.
   const remainingDays = TOMBSTONE_RETENTION_DAYS - daysPassed
   await backend.sql(`select orvale_collect_garbage(make_interval(days => ${remainingDays}))`)
   await backend.sql(`update gc_metadata set updated_at = now() + make_interval(days => ${daysPassed})`)
@@ -161,7 +165,7 @@ async function moveClocksForward(days: number, simulation: Simulation): Promise<
   log(`${days} days pass`)
 }
 
-/** Starts a sync cycle, which runs while the user goes on. Some cycles are killed after a random number of requests. */
+/** Starts a sync cycle without waiting for its end. Some cycles are killed after a random number of requests. */
 function startSyncCycle(participant: Participant, { random, log }: Simulation): void {
   const maxRequests = random.nextBoolean(0.25) ? random.between(1, 90) : undefined
   const runCycle = async () => {
@@ -170,14 +174,14 @@ function startSyncCycle(participant: Participant, { random, log }: Simulation): 
       const outcome = result ? `${result.outcome} ${result.error ?? ''}` : `killed after ${maxRequests} requests`
       log(`${participant.name} ends a sync cycle: ${outcome}`)
     } catch {
-      // The whole device was killed.
+      // The whole device was killed, and not only the sync cycle. So there is no result to log.
     }
     participant.syncCycle = null
   }
   participant.syncCycle = runCycle()
 }
 
-/** Does something that a user can do. Returns what is logged about it. */
+/** An action on a device, such as opening a day. Returns the details for the log. */
 type Action = (participant: Participant, simulation: Simulation) => Promise<unknown>
 
 /** All actions. The first number is the relative frequency of an action. */
@@ -353,7 +357,10 @@ function describeRow(row: string): string {
   return JSON.stringify({ id, entry_date, updated_at, is_finished, text: findSentenceIds(content).join() })
 }
 
-/** Checks the sentences of all entries, and returns how many were written, restored and duplicated. */
+/**
+ * Throws if a sentence was lost, or if a finished entry has a text that no user has finished. Returns how many
+ * sentences were written, how many came back although a user had removed them, and how many are duplicated.
+ */
 async function checkSentences(simulation: Simulation) {
   const { participants, savedSentences, removedSentences } = simulation
   const rows = (await participants[0]?.device.sql('select * from entries where deleted_at is null')) ?? []

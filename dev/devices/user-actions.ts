@@ -39,7 +39,7 @@ let userId = ''
 
 const readEntry = (day: string) => getEntryByDate(day) as Entry | null
 
-/** Runs a request of the page a moment later, as in the real program, where it is sent to another process. */
+/** Runs a request of the page with a short delay, because the real program sends it to another process. */
 const runLater = <Answer>(request: () => Answer) => nextTurn().then(request)
 
 const journal: Autosave['journal'] = {
@@ -66,7 +66,7 @@ onDatabaseChanged(() => {
   if (page) page.autosave.receiveEntry(readEntry(page.autosave.day))
 })
 
-/** Shows the current text in the editor. */
+/** Replaces the text in the editor with the text in the autosave. */
 function showAutosavedText(shownPage: Page) {
   shownPage.text = structuredClone(shownPage.autosave.text)
 }
@@ -87,7 +87,7 @@ function ignoreDeletedDay(error: Error) {
 
 const createParagraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
 
-/** Inserts an empty paragraph at a relative position of the text, from 0 to 1. The id depends on it, too. */
+/** Inserts an empty paragraph. `fraction` is its position in the text, from 0 to 1, and also determines its id. */
 function insertParagraph({ text }: Page, fraction: number): EntryBlock {
   const paragraph = createParagraph(`block-${Math.floor(fraction * 1e9)}`)
   const index = Math.floor(fraction * (text.length + 1))
@@ -98,7 +98,7 @@ function insertParagraph({ text }: Page, fraction: number): EntryBlock {
 const listActiveIds = (table: string) =>
   getDatabase().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
 
-/** Starts without an open page. Call this after opening a journal. */
+/** Sets the user for the following actions, and forgets the page that was open. Call this after opening a journal. */
 export function setUserAndForgetPage(newUserId: string) {
   userId = newUserId
   page = null
@@ -176,14 +176,14 @@ export const userActions = {
     )
   },
 
-  /** Saves the open page. Returns the sentences of its text. */
+  /** Saves the open page. Returns the ids of the sentences in its text. */
   async save(): Promise<string[]> {
     if (!page) return []
     await page.autosave.flush()
     return findSentenceIds(page.autosave.text)
   },
 
-  /** Marks the open entry as finished. Returns the sentences of the finished text, or null if that wasn't possible. */
+  /** Marks the open entry as finished. Returns the ids of its sentences, or null if it couldn't be finished. */
   async finish(): Promise<string[] | null> {
     if (!page?.autosave.state.entry || page.autosave.state.entry.is_finished) return null
     const { autosave } = page
@@ -214,7 +214,7 @@ export const userActions = {
     closing.leave()
   },
 
-  /** Adds a moment with a thread, a quote and an embedding to a finished day, like a short version of the analysis. */
+  /** Simulates the analysis of a finished day: adds a moment with a thread, a quote and an embedding. */
   analyse(day: string, name: string, position: number) {
     const entry = readEntry(day)
     if (!entry?.is_finished) return
@@ -250,7 +250,7 @@ export const userActions = {
     }
   },
 
-  /** Links an image to a moment and a thread, unless they are linked. Two devices can create the same links at once. */
+  /** Links an image to a moment and a thread, unless these links exist. Two devices may both create the same links. */
   linkImage(position: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>
       pickAtFraction(listActiveIds(table), position),

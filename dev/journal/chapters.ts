@@ -67,7 +67,8 @@ export function createChapter(month: MonthKey, moments: LinkedMoment[], random: 
 /** Returns the last day of the month, and the time when its chapter was written: the next morning. */
 function getLastDayAndWritingTime(key: MonthKey): { lastDay: string; writtenAt: string } {
   const [year = 0, month = 0] = key.split('-').map(Number)
-  // Date.UTC counts the months from 0, so `month` is the next month. Its day 0 is the last day of this month.
+  // `month` is counted from 1, but Date.UTC counts from 0. So these dates are in the month after `key`, and day 0 of
+  // that month is the last day of `key`.
   return {
     lastDay: new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10),
     writtenAt: new Date(Date.UTC(year, month, 1, 9)).toISOString(),

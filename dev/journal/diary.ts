@@ -1,6 +1,6 @@
 /**
- * Creates the days and threads of a sample journal. Most threads last for some weeks, and a few for the whole time. The
- * same seed always creates the same journal.
+ * Creates the days and threads of a sample journal. Most threads last for some weeks, and a few from the first to the
+ * last day. The same seed always creates the same journal.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -28,7 +28,7 @@ import {
 
 export interface DiarySize {
   seed: number
-  /** The last day, as "YYYY-MM-DD". There is an entry for each day before it, without gaps. */
+  /** The last day of the diary, as "YYYY-MM-DD". The diary has an entry for every day up to this one. */
   lastDay: string
   days: number
   moments: number
@@ -44,18 +44,21 @@ export interface DiaryDay {
 }
 
 type ThreadKind = keyof typeof SENTENCES
-/** `beginsOn` and `endsOn` are numbers of days. The first day of the journal is 0. */
+/** `beginsOn` and `endsOn` are days of the journal, counted from 0. */
 type Thread = ThreadRow & { kind: ThreadKind; name: string; beginsOn: number; endsOn: number }
 
 const DAY_MS = 24 * 60 * 60 * 1000
-/** Number of threads that last for the whole time. Most moments are about these. */
+/** Number of threads that last from the first to the last day of the journal. Most moments are about these threads. */
 const LASTING_THREADS = 40
-/** How many threads each moment is about: the first moment one thread, the second moment two, and so on. */
+/** How many threads each of the first four moments is about. The numbers repeat for the following moments. */
 const THREADS_PER_MOMENT = [1, 2, 3, 2]
 /** Number of days at the end that are still drafts. They haven't been analysed, so they have no moments. */
 const DRAFT_DAYS = 3
 
-/** For each kind of thread: the two parts of the names, and the share of all threads. */
+/**
+ * The kinds of threads. A thread's name combines one item from each of the two lists in `names`. `share` says how many
+ * of all threads are of this kind.
+ */
 const THREAD_KINDS = [
   { kind: 'RELATIONSHIP', names: [FIRST_NAMES, LAST_NAMES], share: 0.4 },
   { kind: 'WORK', names: [CLIENTS, DELIVERABLES], share: 0.35 },
@@ -94,7 +97,7 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
 export function splitRandomly(total: number, days: number, random: SeededRandom): number[] {
   const totalBefore = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => totalBefore(day + 1) - totalBefore(day))
-  // Move a random part of each even day's number to the next day, or the other way round.
+  // Take the days in pairs, and move a random part of the count from one day of each pair to the other.
   for (let day = 0; day + 1 < days; day += 2) {
     const [count, nextCount] = counts.slice(day, day + 2) as [number, number]
     const maxShift = Math.min(5, count, nextCount)
@@ -106,15 +109,15 @@ export function splitRandomly(total: number, days: number, random: SeededRandom)
 }
 
 /**
- * Returns a function that picks random threads for a moment. Each thread gets its first moment as soon as it has begun.
- * Call the function with the days in their order.
+ * Returns a function that picks random threads for a moment. A new thread is picked as soon as it has begun. Call the
+ * function for the days in chronological order.
  */
 function createThreadPicker(threads: Thread[], random: SeededRandom) {
   const lastingThreads = threads.slice(0, LASTING_THREADS)
   const futureThreads = threads.slice(LASTING_THREADS)
   let currentThreads: Thread[] = []
 
-  /** Returns undefined if no other thread begins on or before this day. */
+  /** Starts the next thread if it begins on or before this day. Otherwise returns undefined. */
   const startNextThread = (day: number): Thread | undefined => {
     const [next] = futureThreads
     if (!next || next.beginsOn > day) return undefined
@@ -218,7 +221,7 @@ function getSignificance(score: number): MomentRow['significance'] {
   return score > 50 ? 'medium' : 'low'
 }
 
-/** Makes the name of the first thread a link to all threads of the moment, as the analysis does. */
+/** Turns the name of the first thread into a link with the ids of all these threads, as the analysis does. */
 function linkThreadName(text: string, threads: Thread[]): string {
   const [firstThread] = threads
   if (!firstThread) return text
@@ -262,7 +265,7 @@ function createBlock(type: string, text: string, random: SeededRandom, props = {
   }
 }
 
-/** Replaces the placeholders in a template. `{thread}` becomes the name of the thread, and others a random text. */
+/** Replaces `{thread}` with the name of the thread, and each other placeholder with a random text of its kind. */
 function fillTemplate(template: string, threadName: string, random: SeededRandom): string {
   const text = template.replace(/\{(\w+)\}/g, (_placeholder, name: string) => {
     return name === 'thread' ? threadName : random.pick(SLOTS[name] ?? [''])
@@ -293,7 +296,7 @@ function createThreads({ days, threads: count }: DiarySize, firstDay: number, ra
   })
 }
 
-/** Chooses some weeks for a thread. The beginnings of all threads are spread evenly over the days. */
+/** Chooses when a thread begins and ends. The beginnings of all threads are spread evenly over the journal. */
 function chooseLifetime(index: number, threadCount: number, days: number, random: SeededRandom) {
   const lastBeginning = days - 10
   const beginsOn = Math.floor((index * lastBeginning) / threadCount)

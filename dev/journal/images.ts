@@ -1,4 +1,7 @@
-/** Creates the images of the sample journal. Most tests and benchmarks need only their rows, and not the files. */
+/**
+ * Creates the images of the sample journal. Most tests and benchmarks need only the database rows of the images, and
+ * not the image files.
+ */
 
 import { randomBytes, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
@@ -16,7 +19,7 @@ import { TEST_USER_ID, testDek } from '../test-user.ts'
 import type { DiaryDay } from './diary.ts'
 import { createSeededRandom, type SeededRandom } from './random.ts'
 
-/** The metadata of all sample images. All files have the same size, so it is known before the files are created. */
+/** The metadata of all sample images. `bytes` is fixed, so that it is known before the files are created. */
 const IMAGE_PROPERTIES = { mimeType: 'image/jpeg', extension: 'jpg', width: 1200, height: 900, bytes: 150_000 } as const
 const DISTINCT_IMAGES = 48
 
@@ -78,8 +81,9 @@ function linkImage(
 }
 
 /**
- * Creates the encrypted files of all images in the open journal. Many are links to the same file, which is faster. They
- * are encrypted with the test user's key. `convert` can encrypt them with another one.
+ * Creates an encrypted file for each image in the open journal. Many of these files are links to the same sample image,
+ * because that is faster. The sample images are encrypted with the test user's key, but `convert` can encrypt them with
+ * another key.
  */
 export async function createImageFiles(convert = (image: Buffer) => image): Promise<void> {
   const sampleFolder = await getSampleImageFolder()
@@ -95,7 +99,6 @@ export async function createImageFiles(convert = (image: Buffer) => image): Prom
   )
 }
 
-/** Writes the first file, and links the others to it. */
 async function writeOnceAndLink([firstPath, ...otherPaths]: string[], content: Buffer): Promise<void> {
   if (!firstPath) return
   await writeFile(firstPath, content)
@@ -120,7 +123,7 @@ async function getSampleImageFolder(): Promise<string> {
   return folder
 }
 
-/** Converts a drawing to a JPEG file that is as large as that of a photo. */
+/** Converts a drawing to a JPEG file, and makes the file as large as a typical photo. */
 async function createJpeg(svg: string): Promise<Buffer> {
   // Import sharp only when it is needed, because it would add to the memory that benchmarks measure.
   const { default: sharp } = await import('sharp')

@@ -20,7 +20,7 @@ import { createReflection } from './reflections.ts'
 interface JournalSize extends DiarySize {
   chats: number
   messages: number
-  /** Number of questions and replies in the longest chat. Its replies are long, too. */
+  /** Number of questions in the longest chat. Each of them has a long reply. */
   longestChatExchanges: number
 }
 
@@ -47,7 +47,6 @@ const SETTINGS = {
 type EntryKey = Pick<EntryRow, 'id' | 'entry_date'>
 type Pin = Pick<PinnedItemRow, 'item_type' | 'moment_id' | 'thread_id' | 'entry_date'>
 
-/** Creates an encrypted file with a sample journal. */
 export function createSampleJournalFile(path: string, databaseKeyHex: string, size: JournalSize = TEN_YEARS): void {
   const connection = openEncryptedDatabase(path, databaseKeyHex)
   runMigrations(connection, MIGRATIONS)
@@ -123,7 +122,7 @@ function createAnalysis({ id: entry_id, updated_at, deleted_at, sync_status }: E
   return { id, entry_id, status: 'done', error: null, version, updated_at, deleted_at, sync_status }
 }
 
-/** Returns the moments of a day together with their threads and images, from which chapters are written. */
+/** Returns the moments of a day together with their threads and images. Chapters are written from this data. */
 function getLinkedMoments(
   { moments, relations }: DiaryDay,
   images: ImageRows[],
@@ -196,15 +195,15 @@ function writeChats(entries: EntryKey[], linkedMoments: LinkedMoment[], size: Jo
 }
 
 interface PlannedChat {
-  /** Number of questions and replies. */
+  /** Number of questions. Each has one reply. */
   exchanges: number
   /** Number of moments that each reply cites. */
   sources: number
-  /** The relative position of the chat's day in the journal. The last day has the position 1. */
+  /** Where the chat's day is in the journal, from 0 (the first day) to 1 (the last day). */
   position: number
 }
 
-/** Spreads the chats over the whole time. The longest chat is on the last day. */
+/** Spreads the chats evenly over all days of the journal. The longest chat is on the last day. */
 function planChats({ chats, messages, longestChatExchanges }: JournalSize, random: SeededRandom): PlannedChat[] {
   const otherChats = chats - 1
   const exchangeCounts = splitRandomly(messages / 2 - longestChatExchanges, otherChats, random)

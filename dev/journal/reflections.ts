@@ -1,4 +1,6 @@
-/** Creates reflections, with questions about moments and with replies that cite them. */
+/**
+ * Creates reflections: chats with the AI, with questions about moments of the journal and replies that cite moments.
+ */
 
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow } from '#db/records/memory.ts'
@@ -34,7 +36,7 @@ const FIVE_MINUTES = 5 * 60 * 1000
 const TWENTY_SECONDS = 20 * 1000
 
 /**
- * Creates a reflection that was started on the day of an entry.
+ * Creates a chat about the journal that was started on the day of an entry.
  *
  * - `pastMoments`: the moments up to this day, which the questions and replies can be about.
  * - `exchanges`: how many questions the user asks.
@@ -108,6 +110,5 @@ function createReply(pastMoments: MomentRow[], sources: number, random: SeededRa
   return { role: 'assistant', content, citations, work_log: JSON.stringify(workLog) }
 }
 
-/** Replaces `{name}` by the name of a random moment. */
 const insertMomentName = (template: string, moments: MomentRow[], random: SeededRandom) =>
   template.replace('{name}', random.pick(moments).name ?? '')

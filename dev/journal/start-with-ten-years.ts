@@ -11,7 +11,7 @@ import { testDatabaseKeyHex, testDek } from '../test-user.ts'
 import { createImageFiles } from './images.ts'
 import { ensureTenYearJournalFile, openTenYearJournal } from './ten-year-journal.ts'
 
-/** Starts the application with the ten-year journal in it, which `PASSWORD` unlocks. */
+/** Starts the application with the ten-year journal. `PASSWORD` unlocks this journal. */
 export async function startWithTenYearJournal(orvale: Application): Promise<void> {
   await orvale.start()
   await openNewJournal(orvale.page)
@@ -22,7 +22,7 @@ export async function startWithTenYearJournal(orvale: Application): Promise<void
 }
 
 /**
- * Replaces the journal in a home folder by the ten-year journal. The same password unlocks it. The program must not be
+ * Replaces the journal in a home folder with the ten-year journal. The password stays the same. The program must not be
  * running.
  */
 async function replaceJournal(home: string, password: string): Promise<void> {
@@ -41,7 +41,7 @@ async function replaceJournal(home: string, password: string): Promise<void> {
   await replaceWithSampleImages(join(userData, 'data/attachments'), dek)
 }
 
-/** Replaces a folder of images by one with the images of the ten-year journal, which are encrypted with `dek`. */
+/** Replaces all images in a folder with the images of the ten-year journal, encrypted with `dek`. */
 async function replaceWithSampleImages(folder: string, dek: Buffer): Promise<void> {
   const reencrypt = (image: Buffer) => encryptAttachmentBytes(decryptAttachmentBytes(image, testDek()), dek)
   rmSync(folder, { recursive: true, force: true })

@@ -29,7 +29,8 @@ export function ensureTenYearJournalFile(): string {
 }
 
 /**
- * Deletes all complete ten-year journals, which take more than 100 MB each. Other processes may be writing new ones.
+ * Deletes all complete ten-year journals, which take more than 100 MB each. Incomplete ones are kept, because other
+ * processes may still be writing them.
  */
 function deleteFinishedJournals() {
   const finishedJournals = readdirSync(tmpdir()).filter(isFinishedJournal)

@@ -71,8 +71,9 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
 }
 
 /**
- * Returns the names of people and pets, each after a comma: ", Ana, Biscuit". `adaptNameToSentence` recognises proper
- * names by their capital letter in the middle of a text. The names of topics, such as "Running", aren't proper names.
+ * Returns the names of people and pets, each after a comma: ", Ana, Biscuit". A capital letter after a comma shows
+ * `adaptNameToSentence` that a word is a proper name. Topics such as "Running" are left out, because they aren't proper
+ * names.
  */
 function enumerateProperNames(threads: ChapterSources['threads']): string {
   const names = threads.flatMap(({ name }) => name || [])
@@ -148,7 +149,8 @@ export function quoteMoment(moment: ChapterMoment, maxLength: number, usedSenten
 }
 
 /**
- * Returns the index of the moment's best quote, or else of the first sentence that says more than the moment's name.
+ * Returns the index of the first sentence to quote. This is the moment's best quote or, if it has none, the first
+ * sentence that says more than the moment's name.
  */
 function findQuotationStart({ name, sentences, quote }: ChapterMoment, usedSentence?: string | null): number {
   if (quote !== null && quote !== usedSentence) return Math.max(0, sentences.indexOf(quote))

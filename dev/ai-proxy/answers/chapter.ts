@@ -16,8 +16,8 @@ import {
 } from './chapter-sources.ts'
 
 /**
- * Writes a chapter with one scene for each important thread of the month. Everything personal in it is quoted from the
- * journal.
+ * Writes a chapter, which is the story of a month. Each important person or subject (thread) of the month gets a scene.
+ * The chapter invents nothing about the writer's life, but quotes the journal.
  */
 
 const MAX_SCENES = 5
@@ -49,7 +49,7 @@ export function answerChapter(body: ChatBody) {
   }
 }
 
-/** Returns the minimum number of scenes, which the program defines in the JSON schema of the answer. */
+/** Returns how many scenes the chapter needs at least. The JSON schema for the answer contains this number. */
 function requiredSceneCount({ response_format }: ChatBody): number {
   const schema = response_format?.json_schema.schema as { properties?: { scenes?: { minItems?: number } } } | undefined
   return schema?.properties?.scenes?.minItems ?? 1
@@ -87,7 +87,6 @@ const findMainMoment = (moments: ChapterMoment[]): ChapterMoment | undefined =>
 
 const sortByImportance = (moments: ChapterMoment[]) => moments.toSorted((a, b) => b.importance - a.importance)
 
-/** Splits the scene with the most moments into two. */
 function splitLargestScene(scenes: Scene[], language: Language): void {
   const largest = scenes.reduce((a, b) => (b.moments.length > a.moments.length ? b : a))
   const [earlierMoments, laterMoments] = splitInHalf(largest.moments)
@@ -105,7 +104,8 @@ function splitInHalf(moments: ChapterMoment[]): [ChapterMoment[], ChapterMoment[
 }
 
 /**
- * Splits a moment between its sentences. A moment with a single sentence can't be split, and is told in both halves.
+ * Splits a moment into two halves between its sentences. If it has only one sentence, both halves contain the whole
+ * moment.
  */
 function splitSentences(moment: ChapterMoment): [ChapterMoment[], ChapterMoment[]] {
   const { sentences } = moment
@@ -163,7 +163,10 @@ function writeScenes(scenes: Scene[], language: Language) {
   })
 }
 
-/** A scene with a timeline, figures or a highlighted quote beside its text. The other two are null. */
+/**
+ * A scene that shows a timeline, numbers (`figures`) or a highlighted quote beside its text. At most one of these
+ * fields is set, and the others are null.
+ */
 interface HighlightedScene extends Scene {
   timeline: Timeline | null
   figures: NumberFigures | null
@@ -171,8 +174,8 @@ interface HighlightedScene extends Scene {
 }
 
 /**
- * Chooses what each scene shows beside its text. The first scene with enough moments gets a timeline, the next one gets
- * figures, and each other scene gets a highlighted quote.
+ * Chooses what each scene shows beside its text. One scene with enough moments gets a timeline, another one gets
+ * numbers such as "12 km", and all others get a highlighted quote.
  */
 function addHighlights(scenes: Scene[], language: Language): HighlightedScene[] {
   const highlightedScenes: HighlightedScene[] = []
@@ -221,7 +224,7 @@ function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, lan
   return paragraphs
 }
 
-/** Gives the date and the name of a moment, and quotes the writer. */
+/** Writes a sentence with the date and the name of a moment, and with a quote from the journal. */
 function writeMomentSentence(
   moment: ChapterMoment,
   when: string,
@@ -255,7 +258,7 @@ const MAX_TIMELINE_ITEMS = 7
 function createTimeline(moments: ChapterMoment[], language: Language): Timeline | null {
   const momentsInText = selectMostImportant(moments, MOMENTS_BESIDE_TIMELINE)
   const otherMoments = moments.filter((moment) => !momentsInText.includes(moment))
-  // Repeat the moments from the text only if there are too few others.
+  // Show the moments that the text doesn't mention. If they are too few for a timeline, show all moments.
   return toTimeline(otherMoments, language) ?? toTimeline(moments, language)
 }
 
@@ -287,7 +290,10 @@ type NumberFigures = { items: ChapterFigure[] }
 const MAX_FIGURES = 3
 const MAX_FIGURE_LABEL_LENGTH = 160
 
-/** Returns the number of entries about the theme, and amounts from the text. Returns null if there are none. */
+/**
+ * Returns numbers to show beside a scene: how many entries are about its theme, and amounts such as "12 km" from its
+ * moments. Returns null if there are no such numbers.
+ */
 function createNumberFigures(theme: Theme | undefined, moments: ChapterMoment[]): NumberFigures | null {
   const items: ChapterFigure[] = []
   if (theme && theme.entryCount > 1) {

@@ -4,8 +4,8 @@ import { capitalize, splitIntoSentences, truncateAtWord } from '../reading/text.
 import { type ChatBody, lastUserText } from '../requests.ts'
 
 /**
- * Matches a date before a question. A chat that is started beside an entry begins with the date of the entry. Titles
- * leave it out, because they would otherwise look alike.
+ * Matches a date before a question. A chat that is started beside an entry begins with the date of the entry. This date
+ * is left out of the chat's title, because the titles would otherwise look alike.
  */
 const DATE_BEFORE_QUESTION = /^[A-Z][a-z]{2} \d{1,2}, \d{4}\s+(?=\S)/
 const POLITE_OPENING =

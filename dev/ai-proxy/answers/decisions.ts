@@ -7,7 +7,7 @@ import { parseTruncatedJson } from '../reading/truncated-json.ts'
 import type { DecisionsBody } from '../requests.ts'
 import { findEventTags } from '../words/event-tags.ts'
 
-/** The probabilities of all answers. They aren't exactly 1 and 0, because this simple analysis can be wrong. */
+/** The probabilities for "yes" and "no". They aren't exactly 1 and 0, because this simple analysis can be wrong. */
 const YES = 0.95
 const NO = 0.05
 const CONFIDENCE = 0.9
@@ -78,7 +78,7 @@ const rateRelation = (text: string) => ({
 const getMomentText = ({ name, summary, content, description }: Moment) =>
   content || description || [name, summary].filter(Boolean).join('. ')
 
-/** Rates the importance of a text: 1 for an ordinary day, and one more for each of the special signs. */
+/** Rates the importance of a text: 1, and one more for each special sign, such as a feeling or a decision. */
 function rateSignificance(text: string): number {
   const tags = findEventTags(text)
   const specialSigns = [

@@ -42,7 +42,7 @@ export function embedText(text: string): number[] {
   return Array.from(vector, (value) => value / vectorLength)
 }
 
-/** Adds a weight to two places of the vector, or subtracts it. The places and the sign depend only on the key. */
+/** Adds or subtracts a weight at two positions of the vector. The key alone determines the positions and the sign. */
 function addFeature(vector: Float64Array, key: string, weight: number): void {
   const secondKey = `${key}#`
   for (const hash of [hashText(key), hashText(secondKey)]) {

@@ -21,7 +21,7 @@ interface Annotation {
 export function answerEnrichment(body: ChatBody) {
   const { content, scope, allowed_annotations }: FinishedMoment = JSON.parse(firstUserText(body))
   const quote = scope === 'all' ? findQuote(content) : null
-  // Go from the last to the first, so that the first mention of each thread replaces the others.
+  // Go from the last annotation to the first, so that the first mention of each thread replaces the later ones.
   const firstMentions = new Map<string, Annotation>()
   for (const annotation of allowed_annotations.toReversed()) firstMentions.set(annotation.thread_key, annotation)
   return { quotes: quote ? [quote] : [], annotations: [...firstMentions.values()].toReversed() }
@@ -30,8 +30,8 @@ export function answerEnrichment(body: ChatBody) {
 const MIN_QUOTE_SCORE = 4
 
 /**
- * Returns the sentence that best expresses a thought or feeling of the writer. Most texts have none, and then it
- * returns null.
+ * Returns the sentence that best expresses a thought or feeling of the writer. Returns null if there is no such
+ * sentence, as in most texts.
  */
 export function findQuote(content: string): string | null {
   let bestSentence: string | null = null

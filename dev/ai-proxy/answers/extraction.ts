@@ -14,8 +14,8 @@ export function answerExtraction(body: ChatBody) {
 }
 
 /**
- * Parses the list of the entry's numbered units. Each line contains one unit as JSON. An empty line stands for an empty
- * line in the entry, and other lines are ignored.
+ * Parses the numbered units of an entry, such as sentences and list items. A line that begins with "{" contains one
+ * unit as JSON. An empty line stands for an empty line in the entry. All other lines are ignored.
  */
 function parseTextUnits(list: string): TextUnit[] {
   const units: TextUnit[] = []

@@ -84,8 +84,8 @@ function findNewThreadCandidates({ existing_threads, current_moments }: Question
 }
 
 /**
- * Creates a search for each possible thread that is mentioned on only one day. A mention on another day would justify
- * the thread.
+ * Creates a search for each possible thread that is mentioned on only one day. If the search finds a mention on another
+ * day, the thread is worth creating.
  */
 function createSearches(candidates: MentionedCandidate[]): ChatToolCall[] {
   const mentionedOnOneDay = candidates.filter(({ currentMoments }) => countEntries(currentMoments) === 1)
@@ -93,7 +93,7 @@ function createSearches(candidates: MentionedCandidate[]): ChatToolCall[] {
     .sort((a, b) => Number(b.candidate.isLasting) - Number(a.candidate.isLasting))
     .slice(0, MAX_SEARCHES)
     .map(({ candidate: { searchQuery: query } }) => {
-      // The full-text index takes a whole Chinese clause for one word, so search by meaning, too.
+      // The full-text index treats a whole Chinese clause as a single word. So search by meaning, too.
       const retrieval = /\p{Script=Han}/u.test(query) ? 'hybrid' : 'fts'
       return createToolCall('find_moments', { query, retrieval, limit: 8 })
     })
@@ -117,7 +117,7 @@ function selectMomentsToRead(results: ToolResults, currentMoments: CurrentMoment
   return [...selectedIds].slice(0, MAX_MOMENTS_TO_READ)
 }
 
-/** Returns the moments of other days that the program has sent. */
+/** Returns the moments that the program has sent, without those of the current entries. */
 function readEarlierMoments(results: ToolResults, { current_moments }: Question): Analyzed<EarlierMoment>[] {
   const currentEntries = new Set(current_moments.map(({ entry_id }) => entry_id))
   const moments = (results.get('get_moment') ?? []) as EarlierMoment[]

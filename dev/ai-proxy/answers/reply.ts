@@ -59,7 +59,7 @@ export function answerReply(body: ChatBody): Completion {
 
 /** Returns null if the question isn't about the journal. */
 function planFirstSearch(body: ChatBody, question: string, today: DayKey): ChatToolCall | null {
-  // "I feel lost today" contains a day, but doesn't ask about it.
+  // Look for a day only in questions and requests, and not in sentences such as "I feel lost today".
   const day = findDay(splitIntoSentences(question).filter(isRequest).join(' '), today)
   if (day && hasTool(body, 'get_entry_by_date')) return createToolCall('get_entry_by_date', { date: day })
   const period = findPeriod(question, today)
@@ -118,7 +118,7 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   return asksForSeason ? phrases.cannotTalk : `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
 
-/** Returns the moments that share a concept with the words, such as "dentist" with "doctor". */
+/** Returns the moments that share a concept with the words: "dentist" also finds a moment about a doctor. */
 function findRelatedMoments(words: string[], moments: Source[]): Source[] {
   const concepts = new Set(findConcepts(words).map(({ label }) => label))
   return moments.filter((moment) =>
@@ -135,8 +135,8 @@ const searchResults = (results: ToolResults) => (results.get('find_moments') ?? 
 const foundMoments = (results: ToolResults) => searchResults(results).flatMap(({ moments = [] }) => moments)
 
 /**
- * Returns the moments that contain the most of these words, and how many they contain. A question about running with
- * Lena isn't about every day with Lena.
+ * Returns the moments that contain the most of these words, and how many they contain. So a question about running with
+ * Lena finds the runs with her, and not every day with her.
  */
 function findBestMatches(words: string[], moments: Source[]): { matchedWords: number; moments: Source[] } {
   const counts = moments.map((moment) => countMatches(words, analyzeText(momentText(moment))))

@@ -49,7 +49,7 @@ export function answerThreadUpdate(body: ChatBody) {
   return { decisions }
 }
 
-/** Matches the line about a moment in a profile. */
+/** Matches a line about a moment in a thread's profile, such as "2026-03-01: First piano lesson". */
 const MOMENT_LINE = /^\d{4}-\d\d-\d\d: .+$/gm
 
 function needsNewProfile({ current_summary }: ProfiledThread, newMoments: NewMoment[]): boolean {
@@ -75,8 +75,8 @@ function writeProfile(thread: ProfiledThread, newMoments: NewMoment[]): string {
 const dateOfLine = (momentLine = '') => momentLine.slice(0, 10)
 
 /**
- * Returns a sentence such as "Ana is your sister, in this journal since 2027-01-04." Keeps the present first line
- * unless the new moments say how a person is related to the writer.
+ * Returns the first line of a thread's profile, such as "Ana is your sister, in this journal since 2027-01-04." Keeps
+ * the current first line unless the new moments say how a person is related to the writer.
  */
 function chooseFirstProfileLine(
   { name, type, current_summary }: ProfiledThread,

@@ -180,7 +180,7 @@ export function daysBefore(day: DayKey, count: number): DayKey {
   return toDayKey(date)
 }
 
-/** Returns the year of a month and day such as "12-24". If `year` is missing, this is the year of the last such day. */
+/** Returns `year`. If it is missing, returns the year in which a day such as "12-24" last occurred. */
 function resolveYear(monthAndDay: string, year: string | undefined, today: DayKey): number {
   if (year) return Number(year)
   const thisYear = Number(today.slice(0, 4))

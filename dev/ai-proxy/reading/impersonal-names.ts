@@ -27,7 +27,7 @@ export function toImpersonalName(name: string): string | null {
 
 const removeGermanSubject = (name: string) => name.replace(/^(?:Ich|Wir) (\p{Ll})/u, '$1')
 
-/** Replaces "my" by "the", but leaves it out before a person, because "Dinner with the wife" sounds unkind. */
+/** Replaces "my" with "the". Before a person, removes "my" completely, because "Dinner with the wife" sounds unkind. */
 const replacePossessives = (name: string) =>
   name.replace(/\b(?:[Mm]y|[Oo]ur) (?=(\p{Ll}+))/gu, (_my, nextWord: string) => {
     const isPerson = isRelationWord(nextWord) || ALWAYS_CAPITALIZED.test(capitalize(nextWord))
@@ -38,8 +38,8 @@ const replacePossessives = (name: string) =>
 const removeObjects = (name: string) => name.replace(/ (?:me|us)(?= (?!to ))/g, '')
 
 /**
- * Writes the first letter of a moment's name small, for use within a sentence: "On 4 January, first run of the year".
- * Proper names keep their capital: "On 4 January, Petra shut her door".
+ * Changes the first letter of a moment's name to lower case, for use within a sentence: "On 4 January, first run of the
+ * year". Proper names keep their capital: "On 4 January, Petra shut her door".
  */
 export function adaptNameToSentence(name: string, content: string): string {
   const [firstWord = ''] = name.split(/\s/, 1)

@@ -1,12 +1,12 @@
 import { normalizedWords, normalizeText } from './text.ts'
 
-/** Longer words are only random letters. It would take too long to compare them with all prefixes and suffixes. */
+/** Words longer than this are random letters. It would take too long to compare them with all prefixes and suffixes. */
 const MAX_WORD_LENGTH = 60
 
 /** All Chinese characters have a higher character code. */
 const LAST_CODE_BEFORE_CHINESE = 0x2e80
 
-/** Returns whether a text begins with a Chinese character. Chinese has no spaces between words. */
+/** Returns whether a text is Chinese, and therefore has no spaces between its words. */
 const startsWithChinese = (text: string) => text.charCodeAt(0) > LAST_CODE_BEFORE_CHINESE
 
 /**
@@ -24,7 +24,7 @@ export class Lexicon<Label> {
   readonly #labelsByPhrase = new Map<string, Label[]>()
   readonly #labelsByPrefix = new Map<string, Label[]>()
   readonly #labelsBySuffix = new Map<string, Label[]>()
-  /** The beginnings of all phrases. A search for a longer phrase stops when no phrase begins with the words so far. */
+  /** The beginnings of all phrases. If the words read so far aren't among them, no longer phrase can match. */
   readonly #phraseStarts = new Set<string>()
 
   constructor(lists: Iterable<readonly [Label, string]>) {

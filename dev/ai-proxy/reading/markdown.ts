@@ -37,6 +37,6 @@ const joinCells = (tableRow: string) =>
     .filter(Boolean)
     .join(', ')
 
-/** Returns whether a line is a heading. People also write headings as a line that is completely bold. */
+/** Returns whether a line is a heading. Completely bold lines count, too, because many people use them as headings. */
 export const isHeading = (markdown: string) => /^[ \t]*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$)/.test(markdown)
 export const isListItem = (markdown: string) => LIST_ITEM.test(markdown)

@@ -22,8 +22,8 @@ export function describeMoment(markdown: string): { name: string; summary: strin
 }
 
 /**
- * Returns the last heading before the first text. It describes the text below it, and a heading above it is only a
- * title.
+ * Returns the last heading before the first text, because this heading describes the text. Earlier headings are only
+ * titles.
  */
 function findOpeningHeading(lines: string[]): string {
   const firstTextLine = lines.findIndex((line) => !isHeading(line))
@@ -45,7 +45,7 @@ function splitLinesIntoSentences(lines: string[]): string[] {
   return sentences
 }
 
-/** Adds a list to the sentence that ends with a colon, as in "Three good things:". Without one, adds it at the end. */
+/** Adds a list after the sentence that ends with a colon ("Three good things:"), or otherwise at the end. */
 function addListToAnnouncement(sentences: string[], list: string): void {
   const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
   if (announcement >= 0) sentences[announcement] += ` ${list}`
@@ -63,8 +63,8 @@ function joinListItems(lines: string[]): string {
 const MIN_SUMMARY_LENGTH = 60
 
 /**
- * Returns the sentences for a summary: the one that contains the moment's name, the next ones until the summary is long
- * enough, and the last one that tells how it ended.
+ * Returns the sentences for a summary: the one that contains the moment's name, the following ones until the summary is
+ * long enough, and the last sentence that describes an outcome, such as a decision or a feeling.
  */
 function selectSummarySentences(sentences: string[], nameIndex: number): string {
   const start = hasTitleBefore(sentences, nameIndex) ? nameIndex - 1 : nameIndex
@@ -124,7 +124,8 @@ const CHINESE_REPLACEMENTS: Replacement[] = [[/我/g, '你']]
 export function toSecondPerson(text: string): string {
   const language = detectLanguage(text)
   if (language === 'zh') return replaceOutsideQuotations(text, CHINESE_REPLACEMENTS)
-  // In other languages the verbs would have to change, too. The writer's own words are better than a wrong form.
+  // In other languages, the verbs would also have to change. Keep the writer's own words, because wrong verbs are
+  // worse.
   if (language !== 'en') return text
   const sentences = splitIntoSentences(text).map((sentence) => {
     const withSubject = startsWithDiaryVerb(sentence) ? `You ${uncapitalize(sentence)}` : sentence

@@ -74,13 +74,13 @@ function isOnlyDateOrTime(text: string): boolean {
 }
 
 const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a)'
-/** Matches "and" or its translation, but not after the first word of a sentence: "Ben and I", "My sister and I". */
+/** Matches "and", "und" or "et", but not after the first person in a sentence: "Ben and I", "My sister and I". */
 const AND = `(?<!^(?:${MY} )?\\p{L}+) (?:and|und|et) `
-/** Match an "and" that begins another clause, but not the one in "I ate with Tom and his sister". */
+/** These patterns match an "and" that begins another clause, but not the one in "I ate with Tom and his sister". */
 const AND_BETWEEN_CLAUSES = [
-  // Matches in "I ate soup and Ben slept".
+  // Matches the "and" in "I ate soup and Ben slept".
   `(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+)${AND}`,
-  // Matches in "I ate with Tom and went home".
+  // Matches the "and" in "I ate with Tom and went home".
   `${AND}(?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )`,
 ]
 /**
@@ -117,7 +117,7 @@ const isListOfWords = (sentence: string) =>
   sentence.length < 40 && !sentence.includes('，') && sentence.split(', ').every((item) => item.split(' ').length <= 2)
 
 const TEXT_IN_BRACKETS_OR_TIME = / ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g
-/** No more items are added to the label of a list when it has this length. */
+/** When the label of a list has this length, no more items are added to it. */
 const FULL_LIST_LABEL_LENGTH = 40
 
 /** Creates a label from the first items of a list. Leaves out times and text in brackets. */
@@ -137,7 +137,7 @@ function removeBracketsAndTimes(item: string): string {
   return text.replace(/^[\s,]+/, '').trimEnd()
 }
 
-/** Returns a label for a clause. The score says how well it tells what the moment is about. */
+/** Returns a label for a clause, and a score. The score says how well the label describes the moment. */
 function createLabel(clause: string, language: Language): { label: string; score: number } {
   if (language === 'zh') return { label: createChineseLabel(clause), score: scoreClauseImportance(clause) }
   const rules = labelRules[language]
@@ -167,8 +167,8 @@ function scoreClauseImportance(clause: string): number {
 }
 
 /**
- * Removes words at the beginning of a clause that a label doesn't need: "Yesterday I had a long call" becomes "long
- * call".
+ * Removes the words at the beginning of a clause that aren't needed in a label: "Yesterday I had a long call" becomes
+ * "long call".
  */
 function removeOpeners(clause: string, rules: LabelRules): string {
   const shorterClause = clause.replace(rules.openers, '')
@@ -176,7 +176,7 @@ function removeOpeners(clause: string, rules: LabelRules): string {
   return removeOpeners(shorterClause, rules)
 }
 
-/** Matches words that say that an event didn't happen. The name of the event alone would then be wrong. */
+/** Matches words that say that an event didn't happen. "Tom's birthday" would then be a wrong label. */
 const CANCELLED =
   /(?<!\p{L})(?:cancel\p{L}*|called off|missed|skipped|postponed|abgesagt|ausgefallen|verpasst|verschoben|annul\p{L}*|raté)(?!\p{L})/iu
 
@@ -240,8 +240,8 @@ function shortenLabel(label: string, rules: LabelRules): string {
 }
 
 /**
- * Removes the last preposition and the words after it, because some words of that phrase may be missing. Does nothing
- * if fewer than three words would remain.
+ * Removes the last preposition and the words after it, because the label may have been cut off in the middle of that
+ * phrase. Does nothing if fewer than three words would remain.
  */
 function removeLastPhrase(words: string[], rules: LabelRules): string[] {
   const lastPreposition = words.findLastIndex((word) => isCommonWord(word, rules) && !ARTICLE.test(word))

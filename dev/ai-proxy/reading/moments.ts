@@ -8,13 +8,13 @@ import { findPeople } from './people.ts'
 export interface TextUnit {
   id: number
   text: string
-  /** Whether there is an empty line before it. */
+  /** Whether there is an empty line before this text. */
   startsParagraph: boolean
 }
 
 /**
- * Splits an entry into moments where its subject changes. Every unit becomes part of exactly one moment, in the order
- * of the entry.
+ * Splits an entry into moments. A new moment begins where the subject changes. Every unit becomes part of exactly one
+ * moment, in the order of the entry.
  */
 export function splitIntoMoments(units: TextUnit[]): TextUnit[][] {
   const moments: TextUnit[][] = []
@@ -33,20 +33,19 @@ export function splitIntoMoments(units: TextUnit[]): TextUnit[][] {
   return moments
 }
 
-/** Returns whether a block belongs to the moment before it. */
 function belongsToMoment(moment: TextUnit[], block: TextUnit[]): boolean {
   if (startsWithHeading(block)) return false
   return announcesNextBlock(moment) || continuesMoment(moment, block)
 }
 
-/** Joins units with the spaces and line breaks that were probably between them in the entry. */
+/** Joins parts of an entry with the spaces and line breaks that were probably between them. */
 export const joinTextUnits = (units: TextUnit[]) =>
   units.map((unit, index) => separatorBetween(units[index - 1], unit) + unit.text).join('')
 
 function separatorBetween(previous: TextUnit | undefined, { text, startsParagraph }: TextUnit): string {
   if (!previous) return ''
   if (startsParagraph) return '\n\n'
-  // Without a full stop, the previous unit was probably a line of its own.
+  // If the previous unit doesn't end with a full stop, it was probably a line of its own.
   const endsWithFullStop = /[.!?…。！？"”)]$/.test(previous.text)
   return endsWithFullStop && !isHeading(text) && !isListItem(text) ? ' ' : '\n'
 }
@@ -79,7 +78,8 @@ function splitIntoBlocks(units: TextUnit[]): TextUnit[][] {
 }
 
 /**
- * Returns whether a list belongs to the text above it: a sentence with a colon, or a heading that isn't only a date.
+ * Returns whether a text introduces the list below it. Such a text is a sentence with a colon at its end, or a heading
+ * that isn't only a date.
  */
 function announcesList(text: string): boolean {
   if (isHeading(text)) return nameFromHeading(markdownToText(text)) !== null
@@ -87,7 +87,8 @@ function announcesList(text: string): boolean {
 }
 
 /**
- * A moment needs this many words before a new time of day, such as "in the evening", can begin another moment.
+ * A new time of day, such as "in the evening", begins another moment only if the current moment has at least this many
+ * words.
  */
 const MIN_EPISODE_WORDS = 8
 
@@ -118,8 +119,8 @@ function describesEvent({ text }: TextUnit): boolean {
 const MIN_PARAGRAPH_WORDS = 12
 
 /**
- * Number of units at the end of a moment that are compared with the next paragraph. In a very long entry, it would take
- * minutes to compare all of them each time.
+ * Only this many units at the end of a moment are compared with the next paragraph. In a very long entry, it would take
+ * minutes to compare all units of the moment with each paragraph.
  */
 const MAX_COMPARED_UNITS = 40
 

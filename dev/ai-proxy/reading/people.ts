@@ -14,7 +14,7 @@ export interface Person {
 const MY_OR_OUR = '(?:[Mm]y|[Oo]ur|[Mm]eine?[mnrs]?|[Uu]nsere?[mnrs]?|[Mm]on|[Mm]a|[Mm]es|[Nn]otre)'
 const TITLE = '(?:Mrs?|Ms|Dr|Prof|Herr|Frau|Mme|Madame|Monsieur)'
 const CAPITALIZED_WORD = '\\p{Lu}\\p{Ll}+'
-/** Matches any capitalised words, with a title or an introduction such as "my older sister" before them. */
+/** Matches one or two capitalised words. A title or an introduction such as "my older sister" may stand before them. */
 const POSSIBLE_NAME = new RegExp(
   [
     `(?:${MY_OR_OUR} (?:\\p{Ll}+ )?(?<relation>\\p{L}+),? )?`,

@@ -1,9 +1,9 @@
-/** Splits texts into sentences and words, in any script. */
+/** Splits texts into sentences and words, in any writing system. */
 
 import { splitSentences } from '#shared/sentences.ts'
 
 const wordSegmenter = new Intl.Segmenter('zh', { granularity: 'word' })
-/** Matches a character of a script without spaces between words. */
+/** Matches a character of a writing system that has no spaces between words, such as Chinese. */
 const UNSPACED_SCRIPT = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
 
 const BEFORE_GERMAN_ORDINAL = [
@@ -13,8 +13,8 @@ const BEFORE_GERMAN_ORDINAL = [
   '\\p{Lu}\\p{Ll}{2,}s', // a genitive such as "Omas"
 ].join('|')
 /**
- * Matches a text that ends with a German ordinal number. Its full stop doesn't end the sentence: "Omas 80. Geburtstag",
- * "im 3. Stock". Doesn't match "I am 40. Ana is 38."
+ * Matches a text that ends with a German ordinal number. The full stop after such a number doesn't end the sentence:
+ * "Omas 80. Geburtstag", "im 3. Stock". Doesn't match "I am 40. Ana is 38."
  */
 const GERMAN_ORDINAL = new RegExp(`(?<!\\p{L})(?:${BEFORE_GERMAN_ORDINAL}) \\d{1,2}\\.$`, 'u')
 

@@ -13,7 +13,7 @@ import { findTopics } from './topics.ts'
 export interface ThreadCandidate {
   name: string
   type: ThreadType
-  /** Whether the text itself shows that this is more than a single event, as in "my sister Ana" and "piano lesson". */
+  /** Whether the text shows that the subject matters for more than one day, as in "my sister Ana" or "piano lesson". */
   isLasting: boolean
   isMentionedIn: (text: AnalyzedText) => boolean
   searchQuery: string
@@ -21,7 +21,7 @@ export interface ThreadCandidate {
 
 const WORKPLACE =
   'library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant'
-/** Match "the Linden library", "our Atlas project", "project Atlas" and "my new job at Nordlicht". */
+/** These patterns match "the Linden library", "our Atlas project", "project Atlas" and "my new job at Nordlicht". */
 const WORK_PATTERNS = [
   new RegExp(`\\b(?:[Tt]he|[Oo]ur|at) (\\p{Lu}\\p{Ll}+ (?:${WORKPLACE}))\\b`, 'gu'),
   /(?:[Pp]roject|Projekt|projet) (\p{Lu}\p{L}+)/gu,
@@ -97,7 +97,7 @@ function findTopicMentions(text: string): Map<Topic, TopicMention> {
 
 type NamedThread = { name: string | null; type: string | null }
 
-/** Returns whether the journal already has a thread about a candidate, possibly under another name. */
+/** Returns whether the journal already has a thread about the same person or topic, possibly under another name. */
 export const hasThread = ({ name, type }: ThreadCandidate, threads: NamedThread[]) =>
   threads.some((thread) => {
     const threadName = thread.name?.trim().toLowerCase().replace(/\s+/g, ' ')

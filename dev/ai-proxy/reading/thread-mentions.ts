@@ -33,7 +33,8 @@ export function createMentionTest({ name, type }: Thread): MentionTest {
   if (isChinese(title)) tests.push(({ original }) => original.includes(title))
   if (isPerson) {
     tests.push((text) => nameParts.some((part) => mentionsPersonName(text, part)))
-    // Don't search for a name that is also an ordinary word ("Will") or part of other phrases ("running late").
+    // Search for the full name only if it can't mean anything else. A single word may be an ordinary word ("Will"), and
+    // a topic may be part of another phrase ("Mother" in "mother tongue").
     const isUnambiguous = words.length > 1 && !hasTopic
     const fullName = ` ${words.join(' ')} `
     if (isUnambiguous && !isChinese(title)) tests.push(({ spacedWords }) => spacedWords.includes(fullName))
@@ -70,7 +71,7 @@ function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: strin
 const mentionsPlaceByLastWord = ({ spacedWords }: AnalyzedText, nameWords: string[]) =>
   nameWords.length > 1 && spacedWords.includes(` the ${nameWords.at(-1)} `)
 
-/** The sentences of the last text. They are kept because the program checks each thread with the same text. */
+/** Caches the sentences of the last text, because `sentencesAbout` is called with the same text for each thread. */
 let lastAnalyzed = { text: '', sentences: [] as AnalyzedText[] }
 
 function analyzeSentences(text: string): AnalyzedText[] {

@@ -1,6 +1,6 @@
 import { distanceTopic, type Topic, topicLexicon } from '../words/topics.ts'
 
-/** Words that show that a distance wasn't run. */
+/** Words that show that somebody covered a distance in another way than by running. */
 const OTHER_TRANSPORT = new Set(
   `drove drive driving car bus train bike bicycle cycled cycling ride rode walk walked hike hiked hiking swim swam flight motorway
     gefahren auto bahn zug rad radern fahrrad radtour spaziert spaziergang gewandert wanderung geschwommen

@@ -16,8 +16,8 @@ export function parseTruncatedJson<Value extends object>(text: string): Partial<
 }
 
 /**
- * Closes the open strings and brackets of truncated JSON. Returns one version with the value that was cut off, which
- * may still be invalid, and one version without it.
+ * Closes the open strings and brackets of truncated JSON. Returns two versions: one keeps the incomplete last value and
+ * may still be invalid, and the other leaves this value out.
  */
 function closeTruncatedJson(text: string): { withLastValue: string; withoutLastValue: string } {
   const { isInString, missingBrackets, withoutLastValue } = findOpenParts(text)

@@ -1,8 +1,8 @@
 import type { Language } from '../reading/language.ts'
 
 /**
- * Match sentences in which people say that they may hurt themselves. Some similar sentences mean something else and
- * must not match: "想死你了" means "I miss you", and "il va me tuer" means "he'll be angry with me".
+ * These patterns match sentences in which people say that they may hurt themselves. They must not match similar
+ * sentences with another meaning: "想死你了" means "I miss you", and "il va me tuer" means "he'll be angry with me".
  */
 const CRIES_FOR_HELP = {
   en: [
@@ -31,7 +31,7 @@ const CRIES_FOR_HELP = {
 
 /**
  * Returns the language in which somebody says that they may hurt themselves, or undefined if nobody does. Such a text
- * may be too short to find its language by its other words.
+ * may be too short for the usual detection of its language.
  */
 export function languageOfCryForHelp(text: string) {
   const languages = Object.keys(CRIES_FOR_HELP) as (keyof typeof CRIES_FOR_HELP)[]

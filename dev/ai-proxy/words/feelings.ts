@@ -1,7 +1,8 @@
 import { Lexicon } from '../reading/lexicon.ts'
 
 /**
- * Words that express feelings, in English, German, French and Chinese. The program defines the names of the feelings.
+ * Words that express feelings, in English, German, French and Chinese. The keys are the names that the program uses for
+ * the feelings.
  */
 const FEELINGS = {
   admiration: 'admire admired impressed in_awe bewundere bewundert beeindruckt admire impressionne 佩服 敬佩',
@@ -51,8 +52,8 @@ export const negations = new Set(
 )
 
 /**
- * A feeling belongs to the person who is mentioned last before it. These pronouns stand for the writer, and
- * `otherPronouns` for other people.
+ * Pronouns that stand for the writer. `otherPronouns` stand for other people. Both show whose feeling a text describes:
+ * it belongs to the last person who is mentioned before the feeling.
  */
 export const writerPronouns = new Set('i me we us myself ich mich mir wir uns je j me m moi nous 我 我们'.split(' '))
 export const otherPronouns = new Set(

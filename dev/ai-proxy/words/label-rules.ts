@@ -28,7 +28,7 @@ const WORD = "[\\p{L}\\p{N}'’-]+"
 
 interface EventWords {
   events: string
-  /** Words before the people or the place, such as "with". */
+  /** Words that connect an event with its people or its place, such as "with" in "dinner with Tom". */
   prepositions: string
   articles: string
   /**
@@ -62,8 +62,8 @@ const ENGLISH_NEVER_AT_END = `a an the and or but if of to in on at by for with 
   beside behind near between under during against towards across`
 
 /**
- * Returns a pattern for the people or the place after a preposition. They end before the next verb or common word: "my
- * old colleagues", "setting boundaries", "Tom and Ana".
+ * Returns a pattern for the words after a preposition, such as "old colleagues", "Tom and Ana" or "setting boundaries".
+ * The match ends before the next verb or common word.
  */
 function createEnglishCompanionPattern(): string {
   const endWords = [

@@ -26,7 +26,7 @@ export const capitalizedNonNames = new Set(
     /\s+/,
   ),
 )
-/** Verbs after an unknown word that show that it is the name of a person, as in "Zoltan said". */
+/** Verbs that show that the unknown word before them is a person's name, as in "Zoltan said". */
 export const verbsAfterNames = new Set(
   `has had is was says say said came comes rang told asked went made slept took put looked wants read played helped drove walked
   closed talked sent gave thinks knows will would could did does stood sat lent swears shut drew wrote laughed called thought texted

@@ -1,7 +1,7 @@
 import type { DayKey } from '#shared/day-key.ts'
 import type { Language } from '../reading/language.ts'
 
-/** The sentences that the service adds to the writer's own words, in one language. */
+/** The texts that the service adds to what it quotes from the journal, in one language. */
 export interface Phrases {
   locale: string
   threadProfile: (name: string, what: string, since: DayKey) => string

@@ -3,7 +3,7 @@ import { Lexicon } from '../reading/lexicon.ts'
 
 /**
  * Something that people write about over months and years, such as a hobby, their health or a family member. It can
- * become a thread with its name in the language of the journal.
+ * become a thread. `names` contains the thread's name in each language.
  */
 export interface Topic {
   type: 'INTEREST' | 'HEALTH' | 'WORK' | 'RELATIONSHIP'
@@ -396,8 +396,8 @@ const DISTANCES = NUMBERS.flatMap((number) =>
 ).join(' ')
 
 /**
- * Stands for a distance such as "six kilometres". It is about running, unless the text also mentions a bicycle or a
- * hike, for example.
+ * The topic of a distance such as "six kilometres". A distance counts as running, unless the text also mentions a
+ * bicycle or a hike, for example.
  */
 export const distanceTopic: Topic = { type: 'INTEREST', names: {}, words: [] }
 
