@@ -3,8 +3,8 @@ import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 const pendingPreloads: (() => Promise<void>)[] = []
 
 /**
- * Returns a component that loads its code when it is first rendered, and shows nothing until then. The lazy components
- * of our libraries would delay screens:
+ * Returns a component that loads its code when it is first rendered, and shows nothing until then. Use this instead of
+ * the lazy components of TanStack Router and React, which delay screens:
  *
  * - TanStack Router shows nothing at all, not even the lock screen, until the page of the current route is loaded.
  * - React can wait 300 ms before it shows a component that has just been loaded.

@@ -9,7 +9,10 @@ import { requestDatabaseInit } from '../data/database-api.ts'
 import { useAppStore } from '../state/app-store.ts'
 
 interface UnlockFailure extends Failure {
-  /** Whether a restore from the backend has begun. Otherwise, the data on this device was not changed. */
+  /**
+   * Whether the program has begun to restore the journal from the backend. If not, the data on this device is
+   * unchanged.
+   */
   databaseRecoveryStarted?: boolean
   databaseFailureReason?: DatabasePreparationFailure
 }
@@ -154,7 +157,6 @@ function withErrorText<Result extends { success: boolean; error?: string | undef
   return needsErrorText ? { ...outcome, error: errorMessage } : outcome
 }
 
-/** Runs an action. If it throws, returns a failure with the error's message, or with `errorMessage` if it has none. */
 async function catchErrorAsFailure<Result>(
   errorMessage: string,
   action: () => Promise<Result>,

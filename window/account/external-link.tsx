@@ -14,6 +14,6 @@ export function ExternalLink({ url, children }: { url: string; children: ReactNo
 }
 
 export function openInBrowser(url: string): void {
-  // The main process logs URLs that it refuses to open. The user couldn't do anything about the error.
+  // Ignore errors. The main process logs URLs that it refuses to open, and the user couldn't do anything about them.
   globalThis.shellAPI?.openExternal?.(url).catch(() => {})
 }

@@ -21,7 +21,10 @@ import { UnlockForm } from './unlock/unlock-form.tsx'
 interface Progress {
   step: string
   user: { user_id: string; email: string }
-  /** Whether the journal is open. All steps after the first one need it, so after a restart the user must unlock it. */
+  /**
+   * Whether the journal is open. All steps after the first one need an open journal, so the user must unlock it after a
+   * restart.
+   */
   isJournalOpen: boolean
   /** True if a recovery phrase was created before a restart or on another device. */
   hasRecoveryKey: boolean

@@ -7,7 +7,9 @@ import { useEffect, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
 
-/** The numbered words in columns. They are read from top to bottom, as on a list on paper. */
+/**
+ * Shows the numbered words of the recovery phrase in columns. They are read from top to bottom, as on a list on paper.
+ */
 export function RecoveryWords({
   phrase,
   afterNumber,

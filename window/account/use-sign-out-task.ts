@@ -2,7 +2,10 @@ import { getErrorMessage } from '#shared/error-message.ts'
 import { useTask } from '../state/use-task.ts'
 import { useSignOut } from './session/account-mutations.ts'
 
-/** Returns a function that signs the user out, whether this is running, and the error message if it has failed. */
+/**
+ * Returns a function that signs the user out, whether the sign-out is still running, and an error message if it has
+ * failed.
+ */
 export function useSignOutTask() {
   const { mutateAsync: signOut } = useSignOut()
   const { run, ...task } = useTask()

@@ -27,7 +27,7 @@ interface LibraryView {
 }
 
 interface ChapterLibraryProps extends LibraryView {
-  /** The months that can have a chapter. */
+  /** The completed months that have moments. Only these months can have a chapter. */
   monthKeys: MonthKey[]
   isLoadingMonths: boolean
   queueState: SynthesisQueueState | undefined
@@ -93,7 +93,7 @@ function ChapterLibraryGrid({
   )
 }
 
-/** Returns how many chapters to show. When `listKey` changes, it starts again with one page. */
+/** Returns how many chapters to show. When `listKey` changes, the number goes back to one page. */
 function useVisibleCount(listKey: string): [count: number, showMore: () => void] {
   const [visible, setVisible] = useState({ listKey, count: PAGE_SIZE })
   if (visible.listKey !== listKey) setVisible({ listKey, count: PAGE_SIZE })
@@ -101,8 +101,8 @@ function useVisibleCount(listKey: string): [count: number, showMore: () => void]
 }
 
 /**
- * A search field that React doesn't control. `query` comes from the URL, which changes a moment after the text, so it
- * would overwrite what the user has typed since.
+ * An uncontrolled search field. `query` comes from the URL, which changes a moment after the user types. A controlled
+ * field would therefore lose the characters that were typed in the meantime.
  */
 function ChapterSearch({ query, onSearchChange }: Pick<LibraryView, 'query' | 'onSearchChange'>) {
   const field = useRef<HTMLInputElement>(null)

@@ -42,7 +42,8 @@ export function ChapterSceneSection({
 }
 
 /**
- * The paragraphs of a scene, with its figures, its timeline or its quotation. A scene never has more than one of these.
+ * The paragraphs of a scene, together with its key numbers, its timeline or its quotation. A scene has at most one of
+ * these three.
  */
 function ChapterScene({ scene, period, sceneIndex, citations }: ChapterSceneProps) {
   const { paragraphs, pullQuote, timeline, figures } = scene

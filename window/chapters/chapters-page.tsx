@@ -11,7 +11,8 @@ const chaptersRoute = getRouteApi('/_app/synthesis')
 /** Shows the chapter of the month in the URL, or the library if the URL has no month. */
 export function ChaptersPage() {
   const month = chaptersRoute.useSearch({ select: ({ period }) => period })
-  // With the month as its key, React creates a new page for each month, so that it starts at the top.
+  // The key makes React create a new page for each month. Otherwise, a month would keep the scroll position of the
+  // previous one.
   return month ? <ChapterPage key={month} month={month} /> : <Library />
 }
 

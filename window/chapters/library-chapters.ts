@@ -42,7 +42,7 @@ export function toLibraryChapter(
   }
 }
 
-/** Returns the newest chapters first. */
+/** Sorts the chapters from the newest to the oldest. */
 export function sortChapters(chapters: LibraryChapter[]): LibraryChapter[] {
   return chapters.toSorted((a, b) => {
     if (a.sortKey !== b.sortKey) return a.sortKey > b.sortKey ? -1 : 1

@@ -32,7 +32,9 @@ interface ChapterTimelineItemCardProps {
   citations: ReflectionCitation[]
 }
 
-/** A day of the timeline. If the chapter cites a moment for it, a click opens that moment. */
+/**
+ * A day of the timeline. If the chapter cites a moment as the source for this day, clicking the day opens that moment.
+ */
 function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimelineItemCardProps) {
   const openSource = useOpenCitationSource()
   const moment = citations.find(({ key, type }) => key === item.sourceKey && type === 'moment')

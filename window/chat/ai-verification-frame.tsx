@@ -11,7 +11,7 @@ import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 
 const SEND_INTERVAL_MS = 250
-/** How often the document is sent at most. A page that is still loading doesn't receive it, so once isn't enough. */
+/** The verification document is sent up to this many times, because a page that is still loading doesn't receive it. */
 const MAX_SEND_COUNT = 12
 
 export function AiVerificationFrame({ compact = false }: { compact?: boolean }) {
@@ -22,7 +22,8 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   const [verifiedUrl, setVerifiedUrl] = useState<string>()
   const isVerified = verifiedUrl === url
   /**
-   * The frame stays invisible until its page has sent a message. Otherwise it could show the browser's own error page.
+   * The URL of the page in the frame, as soon as this page has sent a message. The frame stays invisible until then,
+   * because it could show the browser's own error page.
    */
   const [respondingUrl, setRespondingUrl] = useState<string>()
   const hasResponded = respondingUrl === url

@@ -10,8 +10,8 @@ import { cn } from '../ui/cn.ts'
 export type SourceTarget =
   | { kind: 'entry'; id: string; date: DayKey }
   /**
-   * Analysing a day again replaces its moments. If the moment doesn't exist any more, the link opens the entry of
-   * `date` instead.
+   * The moment may no longer exist, because analysing a day again replaces its moments. The link then opens the entry
+   * of `date` instead.
    */
   | { kind: 'moment'; id: string; date?: DayKey | undefined }
   | { kind: 'thread'; id: string }

@@ -51,8 +51,8 @@ function useTextState() {
 }
 
 /**
- * Returns the restored text, followed by what the user typed before it was restored. The restored text ends with a line
- * break from the editor, which is replaced by a space.
+ * Returns the restored text, followed by what the user had already typed. The restored text ends with a line break from
+ * the editor, which is replaced by a space.
  */
 export const appendTypedText = (restoredText: string, typedText: string) =>
   [restoredText.trimEnd(), typedText].filter(Boolean).join(' ')

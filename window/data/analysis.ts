@@ -42,7 +42,9 @@ export function useAnalysisActivityStatus() {
   })
 }
 
-/** Reads how far the analysis of a day has come. The data is null if the main process doesn't know the day. */
+/**
+ * Reads how far the analysis of a day has come. The data is null if the main process returns no status for this day.
+ */
 export function useEntrySchedulingStatus(day: DayKey | undefined) {
   return useQuery({
     ...queryPresets.localStatusQuery,

@@ -9,8 +9,8 @@ import { isDateInCachedRange } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 
 /**
- * While the user is typing, the cached lists of entries are read again at most once in this many milliseconds. Typing
- * hardly changes them, and each save updates them in the cache.
+ * The minimum time between two refreshes of the cached entry lists while the user is typing. Typing hardly changes
+ * these lists, and each save already updates them in the cache.
  */
 const ENTRY_LIST_REFRESH_INTERVAL_MS = 60_000
 
@@ -78,7 +78,8 @@ export function createChangeLogInvalidator(cache: QueryClient) {
       ])
     },
     /**
-     * Call this after every write. The search also finds reflections, and the change log doesn't record their changes.
+     * Refreshes the search results. Call this after every write: the search also finds reflections, but the change log
+     * doesn't record their changes.
      */
     invalidateSearch(): void {
       invalidateKeys(cache, [queryKeys.search.root()])
@@ -138,7 +139,8 @@ function getRandomMomentKeysToInvalidate(cache: QueryClient, changes: ChangeLogR
 }
 
 /**
- * Finds the cached moments that were changed in one of the tables. Returns their query keys, which begin with `root`.
+ * Returns the query keys of the cached moments that are affected by a change in one of the `tables`. All of these keys
+ * begin with `root`.
  */
 function findKeysOfChangedMoments(
   cache: QueryClient,

@@ -35,7 +35,7 @@ function watchChangeLog(cache: QueryClient): () => void {
 
   async function startWhenDatabaseIsOpen() {
     if (!hasDatabaseApi() || !database.changeMoments) return
-    // There is no change log to read before the first unlock.
+    // Wait until the journal is unlocked for the first time. Before that, there is no change log to read.
     while (!isStopped && !(await isDatabaseOpen()))
       await new Promise((resolve) => setTimeout(resolve, READINESS_POLL_MS))
     if (isStopped) return

@@ -41,8 +41,8 @@ export function useSynthesisStates(periods: SynthesisPeriod[]) {
 let nextFrame: Promise<void> | undefined
 
 /**
- * Waits up to 16 ms, until the next frame. The library page reads over a hundred chapters. Without this delay, it would
- * be drawn again for each response.
+ * Waits for the next frame, at most 16 ms. The page with all chapters reads over a hundred of them. Without this delay,
+ * React would render that page again for each response.
  */
 function waitForNextFrame(): Promise<void> {
   nextFrame ??= new Promise((resolve) => {
@@ -75,7 +75,7 @@ export function useSynthesisQueueEvents(enabled = true): void {
   }, [cache, enabled])
 }
 
-/** Returns the chapter of a month, whether it is being written, and why that has failed. */
+/** Returns the chapter of a month, whether it is being written now, and the reason if it couldn't be written. */
 export function useChapter(period: SynthesisPeriod | undefined) {
   const { data: state, isLoading, isError } = useSynthesisState(period)
   const { data: queueState, isError: isQueueUnknown } = useSynthesisQueueState()
@@ -93,7 +93,7 @@ export function useChapter(period: SynthesisPeriod | undefined) {
   }
 }
 
-/** Returns why the queue could not write the chapter of a month, or undefined if it hasn't failed. */
+/** Returns why the chapter of a month couldn't be written, or undefined if writing it hasn't failed. */
 function getFailureReason(queueState: SynthesisQueueState | undefined, period: SynthesisPeriod | undefined) {
   if (queueState?.kind !== 'failed') return undefined
   const failedPeriods = [queueState.period, ...(queueState.others ?? [])]
@@ -115,7 +115,10 @@ export function useSceneGalleryOptions(period: SynthesisPeriod, targetId: string
   })
 }
 
-/** Saves the images of a section. The mutation only ends when the chapter has been read again and shows them. */
+/**
+ * Saves the images of one section of a chapter. The mutation only ends when the chapter has been read again and shows
+ * the new images.
+ */
 export function useSaveSceneGallery() {
   const cache = useQueryClient()
   return useMutation({

@@ -1,4 +1,7 @@
-/** Reads and changes reflections. In the code of the page, they are also called chats. */
+/**
+ * Reads and changes reflections, the user's conversations with the AI. The code of the user interface also calls them
+ * chats.
+ */
 
 import { type QueryClient, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ReflectionAttention } from '#shared/chats.ts'
@@ -47,7 +50,10 @@ export function useReflectionMessages(chatId: string) {
   })
 }
 
-/** Fetches all messages, the newest ones first. Calls `onProgress` with the messages so far while there are more. */
+/**
+ * Fetches all messages, the newest ones first. After each request except the last, calls `onProgress` with all messages
+ * that have been fetched so far.
+ */
 async function fetchAllMessages(
   chatId: string,
   signal: AbortSignal,
@@ -142,7 +148,7 @@ export function useRenameChat() {
   })
 }
 
-/** Deletes a reflection. The main process also stops its running reply. */
+/** Deletes a reflection. If the AI is still writing a reply in it, the main process stops that reply. */
 export function useDeleteChat() {
   const cache = useQueryClient()
   return useMutation({

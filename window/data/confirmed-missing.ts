@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 
 /**
  * Returns whether a missing item is really deleted. The cached result may be older than the last sync, which may have
- * added the item. So the query is read once more, and this returns false until then.
+ * added the item. So the hook reads the query once more, and returns false until the new result is there.
  */
 export function useIsConfirmedMissing({ refetch }: Pick<UseQueryResult, 'refetch'>, isMissing: boolean): boolean {
   const [hasReadAgain, setHasReadAgain] = useState(false)

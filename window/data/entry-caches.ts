@@ -7,8 +7,8 @@ import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import { queryKeys } from './query-keys.ts'
 
 /**
- * Writes a saved entry to all caches that show it. Lists that don't change stay the same objects, so they aren't drawn
- * again.
+ * Writes a saved entry to the cache, and to all cached lists whose dates include its day. Lists that don't change stay
+ * the same objects, so React doesn't render them again.
  */
 export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   setCachedEntry(cache, entry.id, entry.entry_date, entry)
@@ -16,8 +16,8 @@ export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   updateCachedRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
   )
-  // The callback below searches the whole text for images, which would slow down typing if it happened at every save.
-  // It only runs if a list of images is cached.
+  // The callback below searches the whole text for images. Doing this at every save would slow down typing, so the
+  // callback only runs if a list of images is cached.
   updateCachedRanges<EntryImagePreview>(
     cache,
     queryKeys.entries.imagePreviewsInRangeRoot(),
@@ -67,7 +67,10 @@ function upsertImagePreview(previews: EntryImagePreview[], entry: EntryImagePrev
   return hasImages ? sortNewestFirst([...otherPreviews, entry]) : otherPreviews
 }
 
-/** Returns whether a cached list contains a day. The query key of such a list ends with its first and its last day. */
+/**
+ * Returns whether a day is in the date range of a cached list. The query key of such a list ends with its first and its
+ * last day.
+ */
 export function isDateInCachedRange([, , from, to]: QueryKey, day: DayKey): boolean {
   return typeof from === 'string' && typeof to === 'string' && from <= day && day <= to
 }

@@ -1,6 +1,6 @@
 /**
- * Reads and creates the reflections of an entry, which the user starts in the panel next to its text. Also finds all
- * reflections with messages from certain days.
+ * Reads and creates the reflections of an entry. These are chats with the AI that the user starts in the panel next to
+ * the entry's text. Also finds all reflections with messages from certain days.
  */
 
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'

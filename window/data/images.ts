@@ -1,7 +1,7 @@
 /**
  * Loads decrypted images for all screens except the editor. Each image is in memory only once, and only while a
- * component shows it. A few images are read at a time, and those that are no longer visible when their turn comes are
- * skipped.
+ * component shows it. Only a few images are read at the same time. An image that is no longer shown when its turn comes
+ * is skipped.
  */
 
 import { useEffect, useState } from 'react'
@@ -22,8 +22,8 @@ const LOADING: ImageState = { status: 'loading' }
 const UNAVAILABLE: ImageState = { status: 'unavailable' }
 
 /**
- * Loads an image. The status stays `loading` while there is no id. If `revision` changes, an unavailable image is read
- * again: call it with another number when a sync may have downloaded the image.
+ * Loads an image. The status stays `loading` while there is no id. To read an unavailable image again, change
+ * `revision`, for example after a sync that may have downloaded the image.
  */
 export function useImage(id: string | undefined, size: ImageSize, revision = 0): ImageState {
   const [latest, setLatest] = useState<{ id: string; state: ImageState }>()
@@ -150,8 +150,8 @@ function publishImage(image: CachedImage, state: ImageState): void {
 }
 
 /**
- * Reads an image, and tries a second time if that fails. On a busy machine, images were seen to fail that could be read
- * a moment later.
+ * Reads an image, and tries a second time if that fails. On a busy machine, the first attempt sometimes fails although
+ * the image can be read a moment later.
  */
 async function readImage(request: ImageRequest): Promise<ImageState> {
   try {

@@ -1,6 +1,6 @@
 /**
- * The keys of all cached queries. Invalidating a key also invalidates all keys that begin with it, so each `…Root`
- * refreshes the whole group below it.
+ * The keys of all cached queries. Invalidating a key also invalidates all keys that begin with it. To refresh a whole
+ * group of queries, invalidate its key `root` or `…Root`.
  */
 
 import type { DayKey, MonthKey } from '#shared/day-key.ts'

@@ -1,5 +1,6 @@
 /**
- * Searches the journal. The search dialog uses it, and the menu for mentioning entries, moments and threads in a chat.
+ * Searches the journal, both for the search dialog and for the menu with which the user mentions entries, moments and
+ * threads in a chat.
  */
 
 import { useInfiniteQuery } from '@tanstack/react-query'

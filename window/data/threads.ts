@@ -80,7 +80,7 @@ export function useThreadRandomMoment(threadId: string | undefined, { enabled = 
   })
 }
 
-/** Reads the moments in which the thread is mentioned between two days. */
+/** Reads the moments between two days that mention the thread. */
 export function useThreadMentionDates(threadId: string | undefined, from: DayKey, to: DayKey) {
   return useQuery({
     ...queryPresets.localListQuery,

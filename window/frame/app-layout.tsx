@@ -44,8 +44,8 @@ function LayoutContent() {
   const openSettings = useCallback(() => void navigate({ to: '/settings', search: {} }), [navigate])
   useOpenSettingsEvent()
   const router = useRouter()
-  // Close the search before another page opens. Otherwise it would cover the field that gets the focus on that page,
-  // and Escape would no longer close it.
+  // Close the search before another page opens. Otherwise, the search would cover the field that gets the focus on that
+  // page, and Escape would no longer close the search.
   useEffect(() => router.subscribe('onBeforeNavigate', () => setSearchOpen(false)), [router])
   const isSettings = path === '/settings'
   useShortcuts({

@@ -3,8 +3,8 @@ import { Button } from '../ui/button.tsx'
 import { UpdateScreen } from './update-screen.tsx'
 
 /**
- * Shown while the journal is being updated, before it can be opened. The app state replaces this screen when the update
- * is complete or the user has chosen to continue offline.
+ * Shown while the journal is being updated, before it can be opened. This screen disappears when the update is
+ * complete, or when the user chooses to continue offline.
  */
 export function JournalUpdateScreen() {
   const { status, processed } = useAppStore((store) => store.journalUpdate)

@@ -28,8 +28,8 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
     items.push({ label: 'Add to dictionary', run: () => window.shellAPI.addWordToDictionary(misspelledWord) })
   const lastIndex = items.length - 1
 
-  // Move the menu into the window. This runs again for another word, because its corrections can change the menu's
-  // size.
+  // Move the menu so that all of it is inside the window. Repeat this for each new word, because the number of
+  // corrections changes the menu's size.
   useLayoutEffect(() => {
     const { width, height } = menu.current?.getBoundingClientRect() ?? new DOMRect()
     setPosition({ left: keepInWindow(x, width, window.innerWidth), top: keepInWindow(y, height, window.innerHeight) })

@@ -9,7 +9,7 @@ export function useStoredFlag(key: string, defaultValue: boolean): [boolean, (fl
       try {
         localStorage.setItem(key, String(newValue))
       } catch {
-        // The value is only lost at the next start, which doesn't deserve an error message.
+        // Ignore the error. The new value still takes effect, and is only lost at the next start.
       }
     },
     [key],

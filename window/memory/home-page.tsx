@@ -10,9 +10,9 @@ import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
 /**
- * The first screen of the open journal. The space above the button for today's entry is calculated from the height of
- * the window and not from the content below it, so the button doesn't move when that content is loaded. With a quote of
- * two lines in the memory card, the page looks centred.
+ * The first screen of the open journal. The space above the button for today's entry depends only on the height of the
+ * window, so the button doesn't move while the content below it is loaded. The space is chosen so that the page looks
+ * centred when the memory card shows a quote of two lines.
  */
 export function HomePage() {
   const today = toDayKey(useToday())

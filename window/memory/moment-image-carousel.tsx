@@ -4,7 +4,10 @@ import { queryKeys } from '../data/query-keys.ts'
 import { queryPresets } from '../data/query-presets.ts'
 import { Carousel, CarouselContent, CarouselDots, CarouselItem } from '../ui/carousel.tsx'
 
-/** Shows the images of a moment. It appears only when all images are loaded, so that no image moves another. */
+/**
+ * Shows the images of a moment. The carousel appears only when all images are loaded, so that the images don't shift
+ * while they load.
+ */
 export function MomentImageCarousel({ momentId }: { momentId: string }) {
   const { data: images = [] } = useQuery({
     ...queryPresets.localListQuery,

@@ -4,7 +4,7 @@ import { CloudOff } from 'lucide-react'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 
-/** Why a setting can't reach the backend, or null if it can. */
+/** Why the backend can't be reached, or null if it can. */
 export type UnavailableReason = 'offline' | 'server_unavailable' | null
 
 export function remoteUnavailableReason({ serviceStatus }: Pick<AppStateSnapshot, 'serviceStatus'>): UnavailableReason {

@@ -23,7 +23,8 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
     <div className="flex h-full max-lg:flex-col max-lg:pt-(--notice-room)">
       <SettingsSidebar activeSection={section} onSelectSection={setSection} onBack={goBack} />
       <main
-        // With the section as its key, React creates a new element for each section, so that it starts at the top.
+        // The key makes React create a new element for each section. Otherwise, a section would keep the scroll
+        // position of the previous one.
         key={section}
         className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l lg:pt-(--notice-room)"
       >

@@ -59,7 +59,10 @@ function useEditedText(savedName: string) {
   }
 }
 
-/** Saves one name at a time. `failedName` couldn't be saved, and isn't sent again until the user has changed it. */
+/**
+ * Saves one name at a time. A name that couldn't be saved is returned as `failedName`. It isn't sent again until the
+ * user has changed it.
+ */
 function useNameSaver(save: (name: string) => Promise<void>) {
   const [failedName, setFailedName] = useState<string | null>(null)
   const [saveName] = useState(() =>

@@ -30,8 +30,8 @@ async function loadInitialAppState(): Promise<void> {
 }
 
 /**
- * Checks now whether the internet and the backend can be reached. The main process also sends a changed status to the
- * store.
+ * Checks now whether the internet and the backend can be reached. If the status has changed, the main process also
+ * sends it to the store.
  */
 export async function requestServiceStatusRefresh(): Promise<ServiceStatus> {
   return globalThis.appState?.refreshServiceStatus() ?? { hasInternet: false, isSupabaseAvailable: false }

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
 
-/** The page's copy of the app state, which belongs to the main process, and two dates that several screens share. */
+/** The page's copy of the main process's app state, and two dates that several screens share. */
 interface AppStore extends AppStateSnapshot {
   /** False until the first app state has arrived or its request has failed. */
   isInitialized: boolean

@@ -11,7 +11,7 @@ export function useTimeDependentValue<Value extends string | number>(calculate: 
   return useSyncExternalStore(subscribeToClock, () => calculate(new Date()))
 }
 
-/** Returns the beginning of the current day. */
+/** Returns the beginning of the current day. The component renders again when a new day begins. */
 export function useToday(): Date {
   const startTime = useTimeDependentValue((now) => startOfDay(now).getTime())
   return useMemo(() => new Date(startTime), [startTime])

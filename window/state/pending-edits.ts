@@ -1,6 +1,7 @@
 /**
  * Saves what the user is still editing. Each editor registers a function that saves its changes. All of these functions
- * are called before the journal closes or locks, and before an action that changes whole entries.
+ * are called before the journal closes or locks, and before unfinished entries are marked as finished, because finished
+ * entries can't be changed.
  */
 
 import { create } from 'zustand'
@@ -11,8 +12,8 @@ type Saver = () => Promise<unknown>
 
 const savers = new Set<Saver>()
 /**
- * Whether the window could not be closed because saving has failed. A toast tells the user about this. If
- * `SaveFailureToast` hides that toast, it shows the same message itself.
+ * Whether the window stayed open because saving has failed. A toast tells the user about this. `SaveFailureToast` can
+ * hide that toast, and then shows the same message itself.
  */
 export const useCloseFailure = create<{ hasFailed: boolean }>(() => ({ hasFailed: false }))
 
@@ -40,7 +41,10 @@ export function addPendingEditsSaver(save: Saver): () => void {
   }
 }
 
-/** Calls all savers. Throws if one of them has failed, but only after all others have finished. */
+/**
+ * Saves all pending edits. If a save fails, this function throws its error, but only after all other saves have
+ * finished.
+ */
 export async function savePendingEdits(): Promise<void> {
   const saves = await Promise.allSettled([...savers].map(async (save) => save()))
   const failure = saves.find((save) => save.status === 'rejected')

@@ -3,7 +3,10 @@ import { useRef, useState } from 'react'
 /** Returns an error message for the user if the task has failed. */
 type Task = () => Promise<string | undefined>
 
-/** Runs the task that a button has started, but only one at a time. Also returns the error message of the last task. */
+/**
+ * Runs a task when the user presses a button. Further presses are ignored until the task has finished. Also returns the
+ * error message of the last task.
+ */
 export function useTask() {
   const [isRunning, setRunning] = useState(false)
   const [error, setError] = useState<string>()

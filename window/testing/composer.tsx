@@ -1,7 +1,7 @@
 /**
- * Shows only the message field of a reflection, with the fake bridge. Tests open this page in a real browser, and you
- * can open it to try the field by hand. In the browser's console, `composer.show({ … })` renders the field with other
- * properties, and `composer.value` and `composer.sentMessages` contain what was written and sent.
+ * Shows only the message field of a reflection. A fake bridge replaces the main process. Tests open this page in a real
+ * browser, and you can open it to try the field by hand. In the browser's console, `composer.show({ … })` renders the
+ * field with other properties, and `composer.value` and `composer.sentMessages` contain what was written and sent.
  */
 
 import { QueryClientProvider } from '@tanstack/react-query'

@@ -1,7 +1,7 @@
 /**
- * Shows only the editor of a day, with the fake bridge. Tests open this page in a real browser, and you can open it to
- * try the editor by hand. In the browser's console, `journalEditor.show([…])` opens another document, and
- * `journalEditor.document` is what the editor has reported last.
+ * Shows only the editor of a day. A fake bridge replaces the main process. Tests open this page in a real browser, and
+ * you can open it to try the editor by hand. In the browser's console, `journalEditor.show([…])` opens another
+ * document, and `journalEditor.document` is the latest document that the editor has reported.
  */
 
 import { StrictMode } from 'react'

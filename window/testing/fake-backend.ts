@@ -1,6 +1,6 @@
 /**
- * Replaces the backend's sign-in service in tests, which still use the real client. There is an account for every
- * e-mail address, with the password "right password". Only tokens that were created here are accepted.
+ * A fake of the backend's sign-in service, for tests that use the real client. Every e-mail address has an account with
+ * the password "right password". Only tokens that were created here are accepted.
  */
 
 import { vi } from 'vitest'

@@ -1,7 +1,7 @@
 /**
- * Replaces the main process in tests and in pages for development. The bridge is the real one, and only the answers are
- * made up: by default, they belong to an open journal without moments, threads and chapters. Its entries and settings
- * can be changed.
+ * A fake main process for tests and development pages. The page uses the real bridge, but the answers to its requests
+ * are made up. By default, they describe an open journal that has no moments, threads or chapters. The page can change
+ * the entries and settings of this journal.
  */
 
 import { publishBridge } from '#bridge/index.ts'
@@ -27,17 +27,16 @@ export interface FakeBridge {
   page: BridgeGlobals
   /** All requests and messages of the page, in order. */
   calls: [channel: string, ...args: unknown[]][]
-  /** Replaces the answers of some channels. */
+  /** Changes how the fake main process answers requests on the given channels. */
   answer(answers: FakeAnswers): void
   /** Sends a notice to the page, as the main process does. */
   notify<Channel extends NoticeChannel>(channel: Channel, ...payload: Parameters<Notices[Channel]>): void
-  /** Returns whether the page listens to the notices of a channel. */
   hasListener(channel: NoticeChannel): boolean
   /** Returns the arguments of each request on a channel. */
   callsOf(channel: string): unknown[][]
 }
 
-/** Installs the bridge in the page. It replaces an earlier one. */
+/** Installs the fake bridge in the page. If there already is a bridge, it is replaced. */
 export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   const currentAnswers: FakeAnswers = { ...createDefaultRequestAnswers(), ...answers }
   const listeners: Listeners = new Map()

@@ -1,8 +1,10 @@
 /**
- * Shows the whole page without a main process, to look at the screens. Development only: run `npx vite` and open
- * /testing/page.html. An app state can follow the "?", as in /testing/page.html?APP_LOCKED#/home. In the browser's
- * console, `fakeBridge` changes the answers and sends notices. A script that runs before this one can define
- * `fakeAnswers`.
+ * Shows the window's page in a browser, without the main process, so that you can look at its screens. This is only for
+ * development: run `npx vite` and open /testing/page.html. To see another app state, write its name after a "?", as in
+ * /testing/page.html?APP_LOCKED#/home.
+ *
+ * In the browser's console, `fakeBridge` can change the answers of the fake main process and send notices to the page.
+ * To change the answers before the page starts, define `fakeAnswers` in an earlier script.
  */
 
 import type { AppStateKind } from '#shared/app-state.ts'

@@ -4,8 +4,8 @@ import { onTestFinished } from 'vitest'
 import { createQueryClient } from '../data/query-client.ts'
 
 /**
- * Renders a component that calls a hook, until the test ends. `result` is what the hook has returned last, and
- * `renderCount` counts how often the component was rendered.
+ * Calls a hook in a component that stays rendered until the test ends. `result` is the last value that the hook has
+ * returned, and `renderCount` is the number of times that the component was rendered.
  */
 export function renderHook<Result>(useHook: () => Result, cache = createQueryClient()) {
   const screen = { cache, result: undefined as Result, renderCount: 0, close: () => root.unmount() }

@@ -1,6 +1,6 @@
 /**
- * Renders a single screen for tests in happy-dom. They find fields by their labels and buttons by their texts, as a
- * user does.
+ * Renders a single screen in happy-dom, for tests. The tests find fields by their labels and buttons by their texts, as
+ * a user does.
  */
 
 import { QueryClientProvider } from '@tanstack/react-query'
@@ -43,7 +43,7 @@ export function renderScreen(screen: ReactNode) {
       browserProperty?.set?.call(field, text)
       field.dispatchEvent(new Event('input', { bubbles: true }))
     },
-    /** Clicks the button several times, before React can render anything in between. */
+    /** Clicks the button as often as `times` says. React can't render anything between the clicks. */
     async press(name: string, times = 1) {
       const button = await find<HTMLButtonElement>('button', name)
       for (let press = 0; press < times; press++) button.click()

@@ -1,8 +1,8 @@
 import { onTestFinished, vi } from 'vitest'
 
 /**
- * Sets the time and time zone until the test ends. The "focus" event tells the page to check the time, as when the user
- * returns to it.
+ * Sets the time and time zone until the test ends. The "focus" event makes the page read the new time, just as it does
+ * when the user returns to the window.
  */
 export function setClock(time: string, timeZone: string): void {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(time) })

@@ -17,7 +17,7 @@ export type Styled<Props> = Omit<Props, 'className' | 'style'> & {
 
 export type WithAsChild<Props> = Styled<Props> & AsChildProps
 
-/** Replaces `asChild` by the `render` property, with which Base UI does the same. */
+/** Converts `asChild` to the `render` property, which has the same effect in Base UI. */
 export function resolveAsChild<Props extends AsChildProps>({ asChild, ...props }: Props): Omit<Props, 'asChild'> {
   if (!asChild || !isValidElement(props.children)) return props
   return { ...props, render: props.children, children: undefined }
@@ -35,8 +35,9 @@ export function resolveTriggerProps<
 }
 
 /**
- * Returns whether an element is rendered as a `<button>`. For a component, this can't be known, so the result depends on
- * `usualComponent`: within a trigger, components are usually buttons, and within a `Button`, they are usually links.
+ * Returns whether an element is rendered as a `<button>`. A component doesn't reveal what it renders, so
+ * `usualComponent` says what to assume. Inside a trigger, components are usually buttons. Inside a `Button`, they are
+ * usually links.
  */
 export function rendersButton(element: unknown, usualComponent: 'button' | 'link' = 'button'): boolean {
   if (!isValidElement(element)) return true

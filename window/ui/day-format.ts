@@ -2,9 +2,9 @@ import { format } from 'date-fns'
 import { type DayKey, type MonthKey, parseDayKey } from '#shared/day-key.ts'
 
 /**
- * Returns a function that formats days or months in the user's language. They are always days of the Gregorian
- * calendar, even if the system uses another one. UTC is used, because a formatter keeps the time zone in which it was
- * created, and would show the wrong day after a journey.
+ * Returns a function that formats days or months in the user's language. It always uses the Gregorian calendar, even if
+ * the system uses another one. It also uses UTC, because a formatter keeps the time zone in which it was created. With
+ * the local time zone, it would show the wrong day after the user has travelled to another one.
  */
 export function createDayFormatter(options: Intl.DateTimeFormatOptions): (day: DayKey | MonthKey | Date) => string {
   const formatter = new Intl.DateTimeFormat(undefined, { ...options, calendar: 'gregory', timeZone: 'UTC' })

@@ -88,8 +88,8 @@ export function DialogContent({
       <BaseDialog.Backdrop
         data-slot="dialog-overlay"
         className={cn(overlayClassName, extraOverlayClassName)}
-        // Keep the focus in the dialog when the user clicks outside. The dialog may stay open, for example because of
-        // unsaved text.
+        // A click outside doesn't always close the dialog, for example if it contains unsaved text. Keep the focus in
+        // the dialog then.
         onMouseDown={(event) => event.preventDefault()}
       />
       <BaseDialog.Popup
@@ -118,7 +118,10 @@ export function CloseButton() {
   )
 }
 
-/** Closes the dialog on Escape even if an element inside has stopped the event, so that Base UI doesn't notice it. */
+/**
+ * Closes the dialog on Escape, even if an element inside the dialog has stopped the event. Base UI doesn't notice
+ * stopped events.
+ */
 function CloseOnEscape({
   content,
   onEscapeKeyDown,

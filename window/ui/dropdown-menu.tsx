@@ -209,7 +209,10 @@ export function DropdownMenuSubTrigger({
   )
 }
 
-/** Only the look of a menu and its items. Use them for menus that another library opens and controls. */
+/**
+ * These components only provide the look of a menu and its items. Use them for menus that another library opens and
+ * controls.
+ */
 export function DropdownMenuSurface({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="dropdown-menu-surface" className={cn(dropdownMenuPanelClassName, className)} {...props} />
 }

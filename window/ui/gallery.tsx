@@ -167,7 +167,8 @@ function Fields() {
 }
 
 /**
- * A field that uses Escape itself while it contains text. Escape clears it, and only the next one closes the dialog.
+ * A field that handles Escape itself while it contains text. The first Escape clears the text, and the second one
+ * closes the dialog.
  */
 function ClearableInput() {
   const [text, setText] = useState('')

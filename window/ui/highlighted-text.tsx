@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 
 interface HighlightedTextProps {
   text: string
-  /** Each word of this text is highlighted. Accents and capitals are ignored. */
+  /** The words to highlight in `text`. Accents and capital letters make no difference. */
   query: string
   className?: string
 }

@@ -117,8 +117,8 @@ export function MultiSelectValue({
 }
 
 /**
- * True in an invisible copy of the options. The copy only collects their labels, because the closed field needs them
- * before the list is opened for the first time.
+ * Whether the options are part of an invisible copy of the list. This copy only collects the labels of the options,
+ * because the closed field must show labels before the list is opened for the first time.
  */
 const LabelsOnly = createContext(false)
 
@@ -158,7 +158,7 @@ export function MultiSelectGroup(props: ComponentProps<typeof CommandGroup>) {
 
 interface MultiSelectItemProps extends Omit<ComponentProps<typeof CommandItem>, 'value'> {
   value: string
-  /** The label in the closed field, if it isn't the text of the option. */
+  /** What the closed field shows for this option when it is selected. By default, this is the text of the option. */
   badgeLabel?: ReactNode
 }
 

@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 import { Input } from './input.tsx'
 
 interface PasswordInputProps extends Omit<ComponentProps<typeof Input>, 'type'> {
-  /** The name of the field in the label of the eye button, as in "Show password". */
+  /** What the field contains, such as "password". The label of the eye button is then "Show password". */
   noun?: string
   /** Whether the Tab key stops at the eye button. */
   tabToToggle?: boolean

@@ -35,8 +35,8 @@ export function ScrollBar({ className, ...props }: Styled<BaseScrollArea.Scrollb
     <BaseScrollArea.Scrollbar
       data-slot="scroll-area-scrollbar"
       className={cn(
-        // `overflow-hidden` is needed because the thumb is too long for a moment when the content grows. Without it,
-        // the page around would scroll.
+        // `overflow-hidden` is needed because the thumb is too long for a moment when the content grows. Without this
+        // class, the surrounding page would scroll.
         'flex touch-none overflow-hidden p-0.5 opacity-0 transition-opacity select-none data-hovering:opacity-100 data-scrolling:opacity-100 data-[orientation=horizontal]:h-2 data-[orientation=horizontal]:flex-col data-[orientation=vertical]:w-2',
         className,
       )}

@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 import { Input } from './input.tsx'
 
 interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'type'> {
-  /** What the user can search for. The empty field shows it as a placeholder. */
+  /** The placeholder of the empty field, such as "Search chapters". It is also the field's name for screen readers. */
   label: string
 }
 

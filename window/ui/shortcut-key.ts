@@ -1,6 +1,6 @@
 /**
- * Returns the character that a shortcut is compared with. For a key that types another script, this is the Latin letter
- * in its place: the K key of a Russian keyboard types "л", but Control+K still works.
+ * Returns the character to compare with a shortcut. If the pressed key types a letter that isn't Latin, returns the
+ * Latin letter of the same key: the K key of a Russian keyboard types "л", but Control+K still works.
  */
 export function getShortcutKey({ key, code }: KeyboardEvent): string {
   const isLatin = key < '\u0250'

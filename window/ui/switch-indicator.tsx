@@ -1,6 +1,9 @@
 import { cn } from './cn.ts'
 
-/** A drawing of an on/off switch. Screen readers ignore it, so the control around it must tell them its state. */
+/**
+ * A drawing of an on/off switch. Screen readers ignore the drawing, so the control around it must tell them whether the
+ * switch is on.
+ */
 export function SwitchIndicator({ on }: { on: boolean }) {
   return (
     <span

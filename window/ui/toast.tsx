@@ -157,8 +157,9 @@ export function Toaster({ className, ...props }: ToasterProps) {
   return (
     <SonnerToaster
       theme={theme as ToasterProps['theme']}
-      // `theme.css` sets `--notice-top`, the distance from the top of the window at which toasts hide the least of the
-      // page. A toast with `data-standing` may stay for hours, so it appears behind dialogs.
+      // `--notice-top` is the distance between the toasts and the top of the window. `theme.css` sets it so that toasts
+      // cover as little of the page as possible. A toast with `data-standing` may stay for hours, so it appears behind
+      // dialogs.
       className={cn(
         'top-(--notice-top)! lg:left-[calc(50%+var(--page-start,0px)/2)]! has-[[data-front=true]_[data-standing]]:z-40!',
         className,

@@ -3,7 +3,7 @@ import { resolveAsChild, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
 import type { Placement } from './placement.ts'
 
-/** Tooltips inside share their delay: once one is open, the others open immediately. */
+/** All tooltips inside this component share their delay: once one is open, the others open immediately. */
 export const TooltipProvider = BaseTooltip.Provider
 export const Tooltip = BaseTooltip.Root
 

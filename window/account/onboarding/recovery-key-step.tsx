@@ -21,7 +21,8 @@ export function RecoveryKeyStep({ hasRecoveryKey, onComplete, preview }: StepPro
       if (preview) return void setPhrase(sampleRecoveryPhrase)
       const result = await (hasRecoveryKey ? regenerateRecoveryKey() : generateRecoveryKey())
       if (result.success) return void setPhrase(result.recoveryKey)
-      // `onComplete` loads the progress again. The user can then keep a recovery key that another device has created.
+      // Creating a recovery key fails if another device has already created one. `onComplete` loads the progress again,
+      // so that the user can keep that key.
       await onComplete()
       return result.error || 'Could not create a recovery key.'
     })

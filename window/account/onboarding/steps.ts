@@ -17,7 +17,10 @@ export function onboardingStepPosition(step: string): { current: number; total: 
 }
 
 export interface StepProps {
-  /** Shows the next step, which must already be stored in the main process. Resolves when that step is shown. */
+  /**
+   * Shows the step that the main process has stored, and resolves when it is visible. To go on to the next step, call
+   * `saveOnboardingStep` first.
+   */
   onComplete: () => Promise<void>
   /** If true, the step sends no requests and stores nothing. */
   preview: boolean

@@ -7,7 +7,7 @@ import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
 import { NO_CONNECTION_MESSAGE, rejectHtmlResponse } from '#shared/no-connection.ts'
 
-/** Milliseconds for which the library doesn't try again after a session refresh has failed. */
+/** Milliseconds that the sign-in library waits after a failed session refresh before it tries again. */
 const REFRESH_COOLDOWN_MS = 60_000
 
 class BackendClient extends AuthClient {
@@ -82,8 +82,8 @@ async function fetchForAuthClient(url: RequestInfo | URL, init?: RequestInit): P
 }
 
 /**
- * Returns whether the user is signed in, even if the session can't be refreshed at the moment. Sessions that the
- * backend refuses to refresh are deleted.
+ * Returns whether the user is signed in. A stored session is enough, even if it can't be refreshed at the moment: if
+ * the backend refuses to refresh a session, the session is deleted.
  */
 export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
 

@@ -20,8 +20,8 @@ export function DeepLinkListener() {
 }
 
 /**
- * Handles the link that waits in the main process, if there is one. The main process returns each link only once, so a
- * reload of the page doesn't repeat a sign-in.
+ * Handles the link with which the browser has opened the program, if there is one. The main process returns each link
+ * only once, so reloading the page doesn't repeat a sign-in.
  */
 async function handleWaitingDeepLink(router: AnyRouter): Promise<void> {
   const url = await globalThis.shellAPI?.getPendingDeepLink?.().catch(() => null)
@@ -35,7 +35,7 @@ export async function handleAuthDeepLink(url: string, router: AnyRouter): Promis
     if (link.code || link.tokens) await signInWithLink(link)
     else router.history.push(isPathInApp(link.next) ? link.next : '/home')
   } catch {
-    // The user stays on the current screen.
+    // Ignore a link that is invalid or can't be used. The user stays on the current screen.
   }
 }
 
@@ -94,8 +94,9 @@ async function getSignedInUserId(): Promise<string | undefined> {
 }
 
 /**
- * Returns whether a link may sign in on a device that already has a user. Tokens must belong to this user, even if
- * there is no journal yet. Otherwise, the user could create the journal in another account without noticing.
+ * Returns whether a link may sign in on a device that already has a user. If the link contains tokens instead of a
+ * code, they must belong to this user. Otherwise, the link could sign the user in to another account unnoticed, and a
+ * new journal would be created there.
  */
 function isLinkAcceptableFor(userId: string | undefined, { code, tokens }: AuthLink): boolean {
   const hasOnlyTokens = !code && tokens
@@ -112,8 +113,8 @@ async function startSession({ code, tokens }: AuthLink): Promise<User | null> {
 const MIN_TOKEN_LIFETIME_S = 60
 
 /**
- * Returns whether an access token belongs to the user and stays valid for at least a minute. For an expired one, the
- * library would use the link's refresh token, which may belong to another account.
+ * Returns whether an access token belongs to the user and stays valid for at least a minute. If the access token had
+ * expired, the sign-in library would use the link's refresh token instead, which may belong to another account.
  */
 function isValidTokenOf(userId: string | undefined, accessToken: string): boolean {
   const { sub, exp } = parseTokenClaims(accessToken)

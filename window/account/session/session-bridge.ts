@@ -51,8 +51,8 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
 }
 
 /**
- * Reports a stored session to the main process, and ends it if its user doesn't own the journal. Such a session remains
- * if the program was closed before it could sign that user out.
+ * Reports a stored session to the main process, and ends the session if it belongs to a user who doesn't own the
+ * journal. Such a session can be left over if the program was closed before it could sign that user out.
  */
 async function reportStoredSession(accessToken: string): Promise<void> {
   const { success } = await appState.setSessionValid(true, accessToken)
@@ -67,8 +67,8 @@ async function respondToRefreshRequest({ requestId }: SessionRefreshRequest): Pr
 async function refreshSession(): Promise<{ accessToken: string; userId: string } | { error: string }> {
   try {
     const { data, error } = await getBackendClient().refreshSession()
-    // The library keeps a refused session until its access token expires. If the clock of this device is slow, that can
-    // take hours, and the user could not sign in again until then.
+    // End a session that the backend has refused. Otherwise, the sign-in library would keep it until its access token
+    // expires, and the user couldn't sign in again until then. That can take hours if the clock of this device is slow.
     if (error && isSessionRefused(error)) await endSession()
     if (error) return { error: error.message }
     if (!data.session?.access_token) return { error: 'No Supabase session available to refresh' }

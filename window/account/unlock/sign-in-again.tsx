@@ -8,7 +8,7 @@ import { getBackendClient, hasStoredSession } from '../session/backend-client.ts
 
 /**
  * Asks the user to sign in again if the session has ended. Without a session, this device can't download new keys or
- * set a new password. Signing out instead would delete the journal from this device.
+ * set a new password. The user shouldn't sign out first, because that would delete the journal from this device.
  */
 export function SignInAgainAlert({ children }: { children: string }) {
   if (!useSessionHasEnded()) return null

@@ -75,8 +75,8 @@ export function UnlockForm({ userId, email, onSuccess, availabilityMode }: Unloc
         email={email}
         onSuccess={onSuccess}
         onRecover={canRecover ? () => setView('recovery') : undefined}
-        // The attempt has downloaded the newest keys. Check them for a recovery phrase that another device may have
-        // created.
+        // Trying to unlock the journal also downloads the newest keys. Check them for a recovery phrase that another
+        // device may have created.
         onRefused={async () => setCanRecover(await hasRecoveryKey())}
       />
     </>

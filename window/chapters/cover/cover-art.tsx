@@ -2,7 +2,10 @@ import type { CSSProperties } from 'react'
 import { Grainient } from '../../ui/grainient/grainient.tsx'
 import { chapterCover } from './cover.ts'
 
-/** Returns a style with the dark colour behind the text on a cover. The CSS class `cover-text` needs it. */
+/**
+ * Returns a style that sets `--cover-ink`, the dark colour behind the text on a cover. The CSS class `cover-text` uses
+ * this variable.
+ */
 export function coverInkStyle(chapterId: string): CSSProperties {
   return { '--cover-ink': chapterCover(chapterId).palette.ink } as CSSProperties
 }

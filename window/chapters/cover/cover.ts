@@ -77,7 +77,6 @@ function createGradient(chapterId: string, palette: CoverPalette): Partial<Grain
   }
 }
 
-/** Turns a hash into an integer from `min` to `max`. */
 function pickInteger(hash: number, min: number, max: number): number {
   const valueCount = max - min + 1
   return min + (hash % valueCount)

@@ -14,7 +14,7 @@ import { formatShortDay, type GalleryItem, toGalleryItems } from './scene-images
 
 /** With the layout "Automatic", a gallery with more images than this becomes a carousel. */
 const MAX_IMAGES_IN_AUTOMATIC_GRID = 4
-/** The details of the images are loaded when the gallery is this close to the visible area. */
+/** The gallery loads the dates and moments of its images when it is this close to the visible area. */
 const LOADING_MARGIN_PX = 400
 
 interface SceneGalleryProps {
@@ -172,7 +172,7 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   )
 }
 
-/** Returns a style that makes an element as large as possible within a 4:3 frame, with the proportions of the image. */
+/** Returns a style that fits an element with the image's proportions into a 4:3 frame, as large as possible. */
 function fitIntoFrame({ width, height }: { width: number; height: number }): CSSProperties {
   const imageRatio = width / height
   const frameRatio = 4 / 3

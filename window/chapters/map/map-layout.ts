@@ -31,7 +31,7 @@ const THREAD_RADIUS = { min: 4.5, max: 14, scale: 1.45, exponent: 2.2 }
 const FULL_TURN = 2 * Math.PI
 const UPWARDS = -Math.PI / 2
 const TO_THE_LEFT = Math.PI
-/** Each position on the spiral is turned by this angle from the previous one. This spreads the positions evenly. */
+/** The angle between two successive positions on the spiral. The golden angle spreads the positions evenly. */
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 const SPIRAL_STEPS = 180
 const SPIRAL_RADIUS = 7

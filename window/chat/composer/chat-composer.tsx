@@ -31,7 +31,7 @@ export interface ChatComposerProps {
   settings: ChatSettings
   /** Undefined for a reflection that hasn't been started yet. */
   reflectionId?: string | undefined
-  /** The day to which the reflection belongs. Its entry is the first suggestion in the "@" menu. */
+  /** The day to which the reflection belongs. The entry of this day is the first suggestion in the "@" menu. */
   contextEntryDate?: DayKey | undefined
   /** The message as Markdown. The parent component stores it, and may replace it at any time. */
   value: string
@@ -52,7 +52,7 @@ export interface ChatComposerProps {
    * If given, the cursor moves to the end of the message when the composer appears, and whenever this number changes.
    */
   focusTrigger?: number | undefined
-  /** Shown above the message, within the same frame. */
+  /** Shown above the text field, as a part of the composer. */
   topAccessory?: ReactNode
 }
 
@@ -239,8 +239,8 @@ function useSingleSubmission() {
 }
 
 /**
- * Gives the focus back to the message when it can be edited again, for example after sending. Does nothing if the user
- * has focused something else in the meantime.
+ * Gives the focus back to the composer when it becomes editable again, for example after a message has been sent. Does
+ * nothing if the user has focused something else in the meantime.
  */
 function useFocusRestoration(isEditable: boolean, focusEnd: () => void) {
   const form = useRef<HTMLFormElement>(null)

@@ -45,7 +45,10 @@ export const ComposerEditorView = memo(function ComposerEditorView({
   )
 })
 
-/** Ignores dropped files, since a message can't contain them. The browser would leave the page and open the file. */
+/**
+ * Ignores dropped files, since a message can't contain them. Otherwise, the browser would leave the page and open the
+ * file.
+ */
 function rejectDroppedFiles(event: DragEvent) {
   if (!event.dataTransfer.types.includes('Files')) return
   event.preventDefault()

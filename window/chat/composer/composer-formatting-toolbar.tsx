@@ -26,7 +26,8 @@ function getBlockTypeItems({ dictionary, schema }: ComposerBlockNoteEditor): Blo
   for (const { props, ...item } of blockTypeSelectItems(dictionary)) {
     const level = props?.level
     const isSupported = item.type in schema.blockSpecs && !props?.isToggleable && Number(level ?? 1) <= 3
-    // Keep only the level. BlockNote hides items with properties that our headings don't have, such as `isToggleable`.
+    // Keep only the property `level`. BlockNote hides items with properties that our headings don't have, such as
+    // `isToggleable`.
     if (isSupported) items.push(level ? { ...item, props: { level } } : item)
   }
   return items

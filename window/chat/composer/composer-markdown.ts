@@ -52,7 +52,8 @@ function findTextStart(document: Node): number {
 function toMessageBlocks(text: string): MessageBlocks {
   if (!text.trim()) return [{ type: 'paragraph' }]
   try {
-    // A message can't contain quotes, dividers, tables, code blocks or check boxes. Their Markdown stays in the text.
+    // Messages don't support quotes, dividers, tables, code blocks or check boxes. Their Markdown is kept as plain
+    // text.
     const blocks = markdownToBlocks(text, ['blockquote', 'thematicBreak', 'table', 'code', 'listItem'])
     restoreTrailingSpaces(blocks, text)
     return mapInlineContent(blocks, linkToMention) as MessageBlocks

@@ -80,9 +80,9 @@ const GAP = 10
 const MAX_MENU_HEIGHT = 320
 
 /**
- * Opens the menu below the line with the cursor if the longest list fits there, even if the current list is shorter.
- * Otherwise, the menu could jump to the other side of the line while the user types. The menu never extends beyond the
- * sides of the message.
+ * Opens the menu below the line with the cursor if there is enough space for the longest possible list. The length of
+ * the current list doesn't matter, so the menu doesn't jump to the other side of the line while the user types. The
+ * menu never extends beyond the sides of the message.
  */
 const menuPosition: FloatingUIOptions = {
   useFloatingOptions: {
@@ -118,8 +118,8 @@ function isAtWordStart({ selection }: Transaction): boolean {
 }
 
 /**
- * Replaces each mention when the text before the cursor is checked. It isn't a space, so an "@" directly after a
- * mention doesn't open the menu.
+ * Stands for a mention in the text before the cursor. This text decides whether "@" opens the menu. Since the
+ * placeholder isn't a space, an "@" directly after a mention doesn't open it.
  */
 const MENTION_PLACEHOLDER = '\ufffc'
 

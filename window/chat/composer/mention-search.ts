@@ -11,7 +11,7 @@ const MAX_SEARCH_RESULTS = 8
 const MAX_RECENT_ITEMS = 5
 
 export interface MentionResult {
-  /** The URL of the item in the message's Markdown. */
+  /** The URL with which the message's Markdown links to the item. */
   href: string
   kind: SourceKind
   title: string
@@ -45,7 +45,8 @@ export async function searchMentionSources(
 }
 
 async function findMatchingItems(searchTerm: string, reflectionId: string | undefined): Promise<MentionResult[]> {
-  // Many texts contain "May" or "today". If the user types a date, offer the entry of that day first.
+  // If the user types a date such as "May 4" or "today", offer the entry of that day first. Many other texts contain
+  // these words, too.
   const day = parseSearchDate(searchTerm)
   const [entriesOfDay, { results: matches }] = await Promise.all([
     findEntriesOfDay(day),
@@ -88,8 +89,8 @@ function toMentionResults(
 }
 
 /**
- * Converts a search result for the menu. Returns undefined if a message can't link to it, as with a reflection without
- * a reply.
+ * Converts a search result to an item of the "@" menu. Returns undefined if a message can't link to the result, for
+ * example to a reflection without a reply.
  */
 export function toMentionResult(searchResult: SearchResult, withExcerpt: boolean): MentionResult | undefined {
   const { kind, name, type, excerpt } = searchResult

@@ -23,7 +23,6 @@ interface ModelReasoningMenuProps extends ModelSettings {
   children: ReactNode
 }
 
-/** A submenu to choose the AI model or its reasoning effort. */
 export function ModelReasoningMenu({ section, children, ...settings }: ModelReasoningMenuProps) {
   const slider = useRef<HTMLDivElement>(null)
   const wasOpenedByKey = useRef(false)

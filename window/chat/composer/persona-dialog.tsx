@@ -49,7 +49,10 @@ interface PersonaViewsProps extends Omit<PersonaDialogProps, 'open' | 'onOpenCha
   onClose: () => void
 }
 
-/** The content of the dialog. It is removed when the dialog closes, so the dialog always opens with the list. */
+/**
+ * The content of the persona dialog. It is removed when the dialog closes, so the dialog always opens with the list of
+ * personas.
+ */
 function PersonaViews({
   selectedPersonaId,
   onPersonaChange,

@@ -3,8 +3,8 @@ import { Plugin } from '@tiptap/pm/state'
 import { REFLECTION_MENTION } from './reflection-mention.tsx'
 
 /**
- * Inserts a space when the user types a word directly after a mention. A new message beside a day starts with a
- * mention, and nobody thinks of typing a space first.
+ * Inserts a space when the user types a word directly after a mention. The first message of a chat beside a day begins
+ * with a mention of the day's entry, and users don't type a space before their first word.
  */
 export const SpaceAfterMentionExtension = createExtension(() => ({
   key: 'space-after-mention',

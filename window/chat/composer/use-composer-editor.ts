@@ -131,8 +131,9 @@ function pasteIntoMessage({ event, editor, defaultPasteHandler }: PasteContext):
 
 interface TextSync {
   /**
-   * The texts that were passed to `onValueChange`, oldest first. The editor shows the last one. The parent may pass the
-   * others back as `value` a moment later, and these must not replace what the user has typed since.
+   * The texts that were passed to `onValueChange`, oldest first. The editor shows the last one. The parent component
+   * may pass an older text back as `value` a moment later. Such an outdated text must not replace what the user has
+   * typed since.
    */
   reportedTexts: string[]
   /** Whether the program is replacing the text of the editor. Such a change isn't reported to the parent. */
@@ -173,7 +174,10 @@ function useChangeReports(
   useEffect(() => editor?.onChange(() => reportChange()), [editor])
 }
 
-/** Shows the value in the editor, unless the parent component has got it from the editor. */
+/**
+ * Shows the value in the editor. Does nothing if the value is a text that the editor itself has reported to the parent
+ * component.
+ */
 function showValue(editor: ComposerBlockNoteEditor, sync: TextSync, value: string): void {
   const reportedIndex = sync.reportedTexts.indexOf(value)
   const isReportedText = reportedIndex >= 0

@@ -43,7 +43,7 @@ export function useTypingRedirect({ composer, isEditable, focusEnd, appendText }
 }
 
 function bufferCharacter(event: KeyboardEvent): void {
-  // Leave the space bar to the focused button, unless the space continues buffered text.
+  // Don't buffer a space as the first character, because the space bar presses the focused button.
   const isForButton = event.key === ' ' && bufferedText === ''
   if (isForButton) return
   event.preventDefault()
@@ -57,7 +57,10 @@ function insertBufferedText(appendText: (text: string) => void): void {
   bufferedText = ''
 }
 
-/** Returns whether the focus is in the composer's conversation, but not in another text field. */
+/**
+ * Returns whether the focus is in the same conversation as the composer. Returns false if a text field other than the
+ * composer has the focus.
+ */
 function isFocusInConversation(composer: HTMLElement): boolean {
   const { activeElement } = document
   const isInOtherTextField = isTextField(activeElement) && !composer.contains(activeElement)
@@ -73,8 +76,9 @@ function isTypedCharacter(event: KeyboardEvent): boolean {
 const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write')
 
 /**
- * Returns whether an element belongs to the composer's conversation. This is the case if it is in the same tab, dialog
- * or page, or if it is the tab or button that shows and hides the composer. No element belongs to a hidden composer.
+ * Returns whether an element belongs to the composer's conversation. This is true for elements in the same tab, dialog
+ * or page, and for the tab or button that shows and hides the composer. While the composer is hidden, the result is
+ * always false.
  */
 function isInSameConversation(element: EventTarget | null, composer: HTMLElement): boolean {
   const isComposerHidden = composer.closest('[hidden], [inert], [aria-hidden=true]') !== null

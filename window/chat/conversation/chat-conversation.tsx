@@ -33,7 +33,10 @@ export interface ChatConversationProps {
   reflectionId: string
   /** The message to scroll to at first. Without it, the view starts at the end. */
   initialMessageId?: string | undefined
-  /** The day beside which the reflection is shown. The composer suggests its entry first when the user types "@". */
+  /**
+   * The day beside which the reflection is shown. When the user types "@", the composer suggests the entry of this day
+   * first.
+   */
   contextEntryDate?: DayKey | undefined
   presentation?: ViewPresentation
   onOpenFullPage?: () => void
@@ -60,8 +63,8 @@ export function ChatConversation(props: ChatConversationProps) {
   const { rewindState, focusTrigger } = composer
   const isAnswering = session.status !== 'idle'
   const isBusy = isAnswering || composer.isReadOnly
-  // A read-only composer can't take the focus. In the panel beside a day, the focus stays in the text of the day until
-  // the user takes back the last prompt to edit it, or cancels the editing.
+  // A read-only composer can't take the focus. In the panel beside a day, the composer only takes the focus when the
+  // user starts or cancels editing the last prompt. Otherwise, the focus stays in the text of the day.
   const canTakeFocus = isActive && !composer.isReadOnly && (presentation !== 'panel' || focusTrigger > 0)
   const messages = useMemo(() => {
     const hiddenIds = new Set(rewindState?.hiddenMessageIds)
@@ -189,7 +192,7 @@ function useStartFirstReply(
   }, [firstPrompt, onFirstPromptStarted, startEntryTurn])
 }
 
-/** Adds the button that opens the sources panel to the title bar. Returns a function that closes the panel. */
+/** Adds a button to the title bar that opens and closes the sources panel. Returns a function that closes the panel. */
 function useSourcesToggleInTitleBar(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
   const button = useRef<HTMLButtonElement>(null)
   const titleBarContent = useMemo(() => {

@@ -13,7 +13,10 @@ interface ChatSourcesPanelProps {
   onClose: () => void
 }
 
-/** The panel with the sources of a reflection. There may be thousands, so it is only rendered when they change. */
+/**
+ * The panel with the sources of a reflection. There may be thousands of sources, so `memo` avoids rendering the panel
+ * when they haven't changed.
+ */
 export const ChatSourcesPanel = memo(function ChatSourcesPanel(props: ChatSourcesPanelProps) {
   const { messages, isDesktop, onClose } = props
   const openSource = useOpenCitationSource()

@@ -20,7 +20,9 @@ interface ConversationMessagesProps {
   /** The id of the prompt that the user can take back and edit. */
   rewindableId: string | undefined
   onRewind: (messageId: string) => void
-  /** Why a prompt could not be rewound, restored or sent again. */
+  /**
+   * An error that happened while the user was editing the last prompt, for example because it could not be sent again.
+   */
   composerError: string | null
   onComposerRetry: (() => void) | undefined
   onComposerErrorDismiss: () => void

@@ -1,6 +1,6 @@
 /**
- * The text in the composer of a reflection, and what happens to it. A new prompt is added at the end of the reflection.
- * If the user has taken back the last prompt to edit it, the text replaces that prompt.
+ * Stores the text that the user types in the composer of a reflection, and sends it. Usually, the text becomes a new
+ * prompt at the end of the reflection. If the user is editing the last prompt, the text replaces that prompt.
  */
 
 import { useCallback, useEffect, useState } from 'react'
@@ -40,7 +40,8 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
   }
 
   /**
-   * Restores the earlier text after the composer has emptied itself. By then, the user may have typed something new.
+   * Puts back the draft that the user had typed before editing the last prompt. This waits until the composer has
+   * emptied itself after sending. Text that the user has typed in the meantime is kept after the draft.
    */
   const restoreDraftAfterSending = (previousDraft: string) => {
     setTimeout(() => write(appendTypedText(previousDraft, latestText.current)))

@@ -45,8 +45,8 @@ const normalizeHeadingMarkers = (text: string) => text.replace(HEADING_WITH_WRON
 
 const LIST_MARKER = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 /**
- * Matches 100 or more markers of quotes and lists at the beginning of a line, such as "> > > >". A model can repeat
- * them endlessly. Each marker would nest the text one level deeper, until the page crashes whenever it shows the reply.
+ * Matches 100 or more markers of quotes and lists at the beginning of a line, such as "> > > >". An AI model can repeat
+ * them endlessly. Each marker nests the text one level deeper, and too many levels crash the page that shows the reply.
  */
 const REPEATED_LIST_AND_QUOTE_MARKERS = new RegExp(String.raw`^(?:[ \t]*(?:>|${LIST_MARKER})){100,}`, 'gm')
 const escapeRepeatedListAndQuoteMarkers = (text: string) =>
@@ -75,13 +75,13 @@ export function parseLegacyMomentLink(href: string): SourceTarget | null {
 }
 
 /**
- * Returns the URL of a web link in parentheses, to be shown after the link's text. Links to the web can't be clicked in
- * replies, because the AI could write text from the journal into a URL, and opening it would send that text away.
- * Returns an empty text if the link's text already is the URL.
+ * Returns the URL of a web link, in parentheses, to show it after the link's text. Web links in replies can't be
+ * clicked, because the AI could hide text from the journal in a URL, and opening it would send that text to the
+ * website. Returns an empty string if the link's text is already the URL.
  */
 export function urlAfterLinkText(href: string, linkText: unknown): string {
   if (!isHttpLink(href) || parseLegacyMomentLink(href)) return ''
-  // The text of "www.example.org" has no protocol, but its link has.
+  // A link text such as "www.example.org" has no protocol, but the URL of the link has one.
   const isTextTheUrl = ['', 'http://', 'https://'].some((protocol) => isSameUrl(`${protocol}${linkText}`, href))
   return isTextTheUrl ? '' : ` (${href})`
 }
@@ -98,8 +98,8 @@ export function replyCopyText(content: string, citations: ReflectionCitation[]):
 const MAX_NESTED_LINKS = 10
 
 /**
- * Replaces each link by its text and its URL. If the user pastes the reply into an entry, a link would work there, and
- * its text could hide where it leads.
+ * Replaces each link in a reply by its text and its URL. The user may paste the reply into an entry, where links can be
+ * clicked, and the text of a link could hide where it leads.
  */
 function replaceLinksByText(markdown: string): string {
   let text = markdown
@@ -128,8 +128,8 @@ function linkToText(node: Nodes, source: string): string | undefined {
 }
 
 /**
- * Breaks links that only BlockNote would find when the reply is pasted into an entry. For example, BlockNote finds
- * links in indented text, because it doesn't treat that as code.
+ * BlockNote finds links where other Markdown parsers don't, for example in indented text, which it doesn't treat as
+ * code. This function breaks such links, so that they don't work when the reply is pasted into an entry.
  */
 function breakLinksOfBlockNote(node: Nodes, source: string): string | undefined {
   const isIndentedCode = node.type === 'code' && /^\s/.test(source)

@@ -50,7 +50,7 @@ function PromptLink({ href = '', children }: { href?: string | undefined; childr
   return href.startsWith(REFLECTION_CONTEXT_LINK_PREFIX) ? children : <WebLink href={href}>{children}</WebLink>
 }
 
-// These objects must never change. With new functions in each render, React would replace the links in the page, and a
+// Create these objects only once. With new functions in each render, React would replace the links in the page, and a
 // dialog that was opened by a link couldn't return the focus to it.
 const replyComponents: Components = {
   ...markdownComponents,

@@ -110,8 +110,9 @@ function useStoredDraft() {
   }, [])
   const { text, write } = useSavedDraft(chatsRepository.getNewChatDraft, save)
   /**
-   * Call this after sending. The composer then clears itself, but the empty text must not be saved: creating the
-   * reflection has already deleted the stored draft, and the user may have typed a new one since, on another screen.
+   * Call this after sending. The composer then clears itself, and this function keeps the empty text from being saved.
+   * Creating the reflection has already deleted the stored draft, and the empty text could overwrite a new draft that
+   * the user has typed on another screen in the meantime.
    */
   const ignoreClearing = () => {
     ignoresClearing.current = true
@@ -131,11 +132,17 @@ interface NewEntryChatScreenProps {
   entry: NewEntryChat
   /** The text that was typed earlier but not sent. */
   initialText: string
-  /** Called with the text after each change. The text is empty if it contains only the mention of the entry. */
+  /**
+   * Called with the text after each change. If the text contains only the mention of the entry, it is called with an
+   * empty text.
+   */
   onWrite: (text: string) => void
 }
 
-/** The composer that starts a reflection beside a day. The text begins with a mention of the day's entry. */
+/**
+ * The composer for the first message of a reflection that is shown beside a day. The text begins with a mention of the
+ * day's entry.
+ */
 export function NewEntryChatScreen({ entry, initialText: written, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
   const [text, setText] = useState(written)
@@ -221,8 +228,8 @@ function useNewChatSettings(): ChatSettings {
 }
 
 /**
- * Submits a prompt, and tracks whether that is running or has failed. `startChat` returns false if the reflection is
- * about to replace this screen. The screen then stays disabled.
+ * Submits the first prompt of a reflection, and tracks whether this is still running or has failed. `startChat` returns
+ * whether this screen stays open. If not, the screen stays disabled until the reflection replaces it.
  */
 function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)

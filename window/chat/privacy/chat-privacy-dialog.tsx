@@ -82,8 +82,8 @@ function PrivacyLayer({
 }
 
 /**
- * A button that opens the live verification. `isOpen` is stored in this component, which is removed when the dialog
- * around it closes. So the verification closes, too.
+ * A button that opens the live verification of the AI. `isOpen` is stored in this component, so that the verification
+ * closes together with the dialog around it.
  */
 function LiveVerification() {
   const heading = useRef<HTMLHeadingElement>(null)

@@ -10,7 +10,7 @@ interface RewoundMessageBannerProps {
   isBusy?: boolean
 }
 
-/** Shows the rewound prompt above the composer, in which the user edits it. */
+/** Shows the original text of the prompt that the user is editing in the composer below. */
 export function RewoundMessageBanner({ content, onRestore, isBusy = false }: RewoundMessageBannerProps) {
   const [isExpanded, setExpanded] = useState(false)
   const bodyId = useId()

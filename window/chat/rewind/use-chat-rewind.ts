@@ -14,7 +14,7 @@ import { queryPresets } from '../../data/query-presets.ts'
 import { type ReflectionMessageRecord, toReflectionMessage } from '../../data/repositories.ts'
 
 // Both maps are shared by all views of a reflection. Their keys are the ids of reflections.
-/** For each reflection, the last write of the edited prompt that isn't finished yet. */
+/** For each reflection, the latest operation that is still saving the text of the edited prompt. */
 const rewindDraftWrites = new Map<string, Promise<void>>()
 /** Counts the user's changes. If the count grows while `loadRewindState` is running, the loaded state is outdated. */
 const rewindGenerations = new Map<string, number>()

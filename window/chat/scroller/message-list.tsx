@@ -15,9 +15,12 @@ import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 
 /** The number of characters that fill a large screen. */
 const SCREEN_CHARACTERS = 4500
-/** A short message needs as much space as a text of this length, because of its margins. */
+/** Shorter messages count as if they had this many characters, because their margins also need space. */
 const MIN_MESSAGE_CHARACTERS = 250
-/** The list first renders one screen of messages. Then it adds this many at a time, both before and after them. */
+/**
+ * The list first renders one screen of messages. Each further step adds this many messages before them, and as many
+ * after them.
+ */
 const MESSAGES_PER_STEP = 24
 
 interface MessageListProps<Message> {
@@ -66,8 +69,8 @@ export function MessageList<Message extends ListedMessage & { role: 'user' | 'as
               aria-label={message.role === 'user' ? 'You' : 'Orvale'}
               data-message-id={message.id}
               data-prompt={message.role === 'user' || undefined}
-              // `contain-content` saves the browser the layout of all other messages while a reply grows. Don't use
-              // `content-visibility: auto` to save more, because it hides messages outside the viewport from screen
+              // With `contain-content`, the browser doesn't lay out all other messages again while a reply grows. Don't
+              // use `content-visibility: auto` as well, because it hides messages outside the viewport from screen
               // readers.
               className={cn('pb-2 contain-content', rowClassName)}
             >
@@ -148,7 +151,7 @@ export function useScrollerState(scroller: MessageScroller) {
   return useSyncExternalStore(scroller.subscribe, scroller.getState)
 }
 
-/** The button that scrolls to the end. It is hidden while the user is there. */
+/** The button that scrolls to the end of the messages. It is hidden while the end is visible. */
 export function ScrollToLatestButton({ scroller, className }: { scroller: MessageScroller; className?: string }) {
   const { isAtEnd } = useScrollerState(scroller)
   return (

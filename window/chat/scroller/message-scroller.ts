@@ -26,13 +26,17 @@ interface Elements {
    */
   list: HTMLElement
   /**
-   * The empty space below the list. Its bottom margin is as high as the composer. A CSS variable on the viewport would
-   * do the same, but with each new line in the composer, the browser would then recalculate the styles of all messages.
+   * The empty space below the list. Its bottom margin is as high as the composer. Don't use a CSS variable on the
+   * viewport for this height, because the browser would then recalculate the styles of all messages with each new line
+   * in the composer.
    */
   spacer: HTMLElement
 }
 
-/** Pixels between the top of the viewport and an anchored message, and between the last message and the composer. */
+/**
+ * Pixels between the top of the viewport and the message to which the list has scrolled, and between the last message
+ * and the composer.
+ */
 export const MESSAGE_GAP = 24
 /** Up to this many pixels away from the end, the user counts as being at the end. */
 const END_TOLERANCE = 8
@@ -42,12 +46,18 @@ const SCROLLING_KEYS = new Set(['PageUp', 'PageDown', 'Home', 'End', 'ArrowUp', 
 export class MessageScroller {
   #elements: Elements | undefined
   #anchor: Anchor
-  /** The prompt that is being answered, or was answered last. The spacer leaves room for its reply. */
+  /**
+   * The prompt that is being answered, or was answered last. The empty space below the messages leaves room for the
+   * reply to this prompt.
+   */
   #answeredPromptId: string | undefined
   #composerHeight = 0
   #animationFrame: number | undefined
   #lastScrollTop = 0
-  /** The anchor and the scroll position when the pointer was pressed. */
+  /**
+   * The anchor (a message or the end of the list) and the scroll position when the user pressed the mouse button.
+   * Undefined while it isn't pressed.
+   */
   #pressed: { anchor: Anchor; scrollTop: number } | undefined
   #state: ScrollerState = { isAtEnd: true, currentPromptId: undefined }
   readonly #listeners = new Set<() => void>()
@@ -69,7 +79,7 @@ export class MessageScroller {
     this.#elements = elements
     if (!this.#hasElement(this.#anchor)) this.#anchor = 'end'
     this.setComposerHeight(this.#composerHeight)
-    // The spacer isn't observed, because only this class changes its size.
+    // Don't observe the spacer (the empty space below the messages), because only this class changes its size.
     const observer = new ResizeObserver(() => this.#updateLayout())
     observer.observe(list)
     observer.observe(viewport)
@@ -80,7 +90,7 @@ export class MessageScroller {
     viewport.addEventListener('wheel', releaseAnchor, options)
     viewport.addEventListener('touchmove', releaseAnchor, options)
     viewport.addEventListener('keydown', ({ key }) => SCROLLING_KEYS.has(key) && releaseAnchor(), options)
-    // The scroll bar is beside the viewport, within the same parent element.
+    // Listen on the parent element, because the scroll bar is beside the viewport and not in it.
     viewport.parentElement?.addEventListener('pointerdown', () => this.#handlePointerDown(), options)
     window.addEventListener('pointerup', () => this.#handlePointerUp(), options)
     viewport.addEventListener('scroll', () => this.#handleScroll(), options)
@@ -128,12 +138,13 @@ export class MessageScroller {
   }
 
   /**
-   * Scrolls to the anchor in several frames. Each frame measures the distance again, because messages may still grow.
+   * Scrolls smoothly to the anchor, which is a message or the end of the list. Each frame measures the distance again,
+   * because messages may still grow.
    */
   #startSmoothScroll(): void {
     const viewportHeight = this.#elements?.viewport.clientHeight ?? 0
     const distance = this.#distanceToAnchor()
-    // Jump over a long distance, and only scroll smoothly along the last screen.
+    // If the distance is long, jump most of the way, and scroll smoothly only for the last screen.
     if (Math.abs(distance) > 2 * viewportHeight) this.#scrollBy(distance - Math.sign(distance) * viewportHeight)
     const startTime = performance.now()
     const scrollOneFrame = () => {
@@ -149,7 +160,10 @@ export class MessageScroller {
     this.#animationFrame = undefined
   }
 
-  /** Called whenever a size may have changed. Moves the anchor back to its place. */
+  /**
+   * Keeps the anchor (a message or the end of the list) at the same place in the viewport. Called whenever the size of
+   * the list, the viewport or the composer may have changed.
+   */
   #updateLayout(): void {
     if (!this.#elements?.viewport.clientHeight) return // keep the scroll position while the view is hidden
     this.#resizeSpacer(this.#elements)
@@ -205,21 +219,28 @@ export class MessageScroller {
   }
 
   /**
-   * Stops keeping the anchor in place. Call this for input that scrolls, such as the mouse wheel. Don't call it
-   * whenever the distance to the end changes, because that also happens when a message grows.
+   * Stops keeping a message or the end of the list in place, so that the user can scroll. Call this only for input that
+   * scrolls, such as the mouse wheel. A new distance to the end doesn't mean that the user has scrolled, because the
+   * distance also changes when a message grows.
    */
   #releaseAnchor(): void {
     this.#stopSmoothScroll()
     this.#anchor = 'none'
   }
 
-  /** Releases the anchor, because the user may drag the scroll bar or select text beyond the edge of the viewport. */
+  /**
+   * Stops keeping the messages in place when the mouse button is pressed, because the user may drag the scroll bar or
+   * select text beyond the edge of the viewport.
+   */
   #handlePointerDown(): void {
     this.#pressed = { anchor: this.#anchor, scrollTop: this.#elements?.viewport.scrollTop ?? 0 }
     this.#releaseAnchor()
   }
 
-  /** Restores the anchor after a click that didn't scroll. Pressing the pointer has released the anchor. */
+  /**
+   * Pressing the mouse button has released the anchor, because the user might have scrolled. If the user only clicked,
+   * this function sets the same anchor again.
+   */
   #handlePointerUp(): void {
     const pressed = this.#pressed
     this.#pressed = undefined
@@ -227,7 +248,10 @@ export class MessageScroller {
     if (this.#anchor === 'none' && pressed && !hasScrolled) this.#anchor = pressed.anchor
   }
 
-  /** Sets an anchor again when the user has scrolled down to the end. */
+  /**
+   * When the user has scrolled down to the end, sets an anchor again, so that the messages stay in place while they
+   * change.
+   */
   #handleScroll(): void {
     const scrollTop = this.#elements?.viewport.scrollTop ?? 0
     const isScrollingDown = scrollTop > this.#lastScrollTop
@@ -251,7 +275,7 @@ export class MessageScroller {
   /**
    * Returns the id of the prompt that the user is probably reading:
    *
-   * - the anchored prompt, if there is one
+   * - the prompt that is kept in place at the top of the viewport, if there is one
    * - at the end of the messages, the last prompt
    * - otherwise, the last prompt that begins above a line at one third of the viewport
    */

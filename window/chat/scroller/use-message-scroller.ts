@@ -3,8 +3,8 @@ import type { ChatViewMessage } from '../session/chat-messages.ts'
 import { MessageScroller } from './message-scroller.ts'
 
 /**
- * Creates the scroller of a conversation and tells it about new prompts. Set `composerRef` on the element that contains
- * the composer and covers the end of the messages.
+ * Creates the scroller of a conversation and tells it about new prompts. Set the returned `composerRef` on the element
+ * that contains the composer and covers the end of the messages.
  */
 export function useMessageScroller(initialMessageId: string | undefined, messages: ChatViewMessage[]) {
   const [scroller] = useState(() => new MessageScroller(initialMessageId))

@@ -36,7 +36,8 @@ function getCachedViewMessage(record: ReflectionMessageRecord): ChatViewMessage 
 
 /**
  * Returns null for a message that must not be shown. Earlier versions began a reflection about an entry with a
- * `trigger` message in an internal format. If that can't be parsed, the user would see raw data.
+ * `trigger` message in an internal format. If such a message can't be parsed, it is left out, because the user would
+ * see raw data.
  */
 export function toChatViewMessage(record: ReflectionMessageRecord): ChatViewMessage | null {
   const { id, role, content, citations, model, updated_at: updatedAt } = record

@@ -4,7 +4,7 @@ import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { refreshChats } from '../../data/chats.ts'
 import { followReply, isRunning } from './follow-reply.ts'
 
-/** Returns the ids of those reflections among `chatIds` in which a reply is being written. */
+/** Returns those of the `chatIds` for which the AI is writing a reply. */
 export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
   const cache = useQueryClient()
   const [activeIds, setActiveIds] = useState<ReadonlySet<string>>(new Set())
@@ -16,7 +16,7 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
         setActiveIds((ids) => addOrRemoveId(ids, id, isRunning(snapshot)))
       const handleUpdate = (snapshot: ReflectionTurnSnapshot) => {
         updateActiveIds(snapshot)
-        // Lists of reflections show the name and the latest text, which have changed with the reply.
+        // Refresh the lists of reflections. They show the name and the latest text, which have changed with the reply.
         if (!isRunning(snapshot)) void refreshChats(cache)
       }
       return followReply(id, updateActiveIds, handleUpdate)

@@ -33,7 +33,10 @@ export function useChatSession(chatId: string) {
     settings,
     sendMessage,
     startEntryTurn,
-    /** Only defined if a stored prompt got no reply. A prompt that could not be stored is still in the composer. */
+    /**
+     * Only defined if a stored prompt got no reply. It isn't needed for a prompt that could not be stored, because the
+     * user can send that again from the composer.
+     */
     retryLastMessage,
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),

@@ -1,6 +1,6 @@
 /**
- * Sends prompts and follows their replies. The main process writes a reply, whether or not a view is open. After each
- * step, it sends a snapshot of the reply to all views.
+ * Sends prompts and follows their replies. The main process creates the replies, even if no view of the reflection is
+ * open. Whenever a reply changes, the main process sends a snapshot of its current state to all views.
  */
 
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
@@ -96,7 +96,8 @@ function useRunningReply(chatId: string, setError: SetError) {
 
   const showEndedReply = useCallback(
     (snapshot: ReflectionTurnSnapshot) => {
-      // The last snapshot is sent again when the reflection has got a title. By then, the next reply may have started.
+      // The last update of a reply arrives again when the reflection has got a title. Ignore it then, because the next
+      // reply may already have started.
       const hasAlreadyEnded = lastEndedStreamId.current === snapshot.streamId
       if (hasAlreadyEnded) return
       lastEndedStreamId.current = snapshot.streamId
@@ -134,7 +135,7 @@ function useReplyState() {
   const latestReply = useRef(noReply)
   const setReply = useCallback((nextReply: ReplyState) => {
     const { status, content } = latestReply.current
-    // Most snapshots only report progress that isn't shown, so they don't need a new render.
+    // Most updates of a reply only report progress that isn't shown, so they don't need a new render.
     if (status === nextReply.status && content === nextReply.content) return
     latestReply.current = nextReply
     setRenderedReply(nextReply)
@@ -162,8 +163,8 @@ function cacheStoredReply(cache: QueryClient, snapshot: ReflectionTurnSnapshot):
 }
 
 /**
- * Returns the error for the user. If the reflection is too long, this is the message of the main process. All other
- * errors get the same general message.
+ * Returns the error to show to the user. If the reflection is too long, the user sees the message from the main
+ * process. All other errors get the same general message.
  */
 function toSessionError({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
   if (!error) return null

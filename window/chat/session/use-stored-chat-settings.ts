@@ -17,8 +17,8 @@ import {
 import type { ChatSettings } from '../chat-settings.ts'
 
 /**
- * Reads and changes the settings that are stored with a reflection. Each change also becomes the default for new ones.
- * The reasoning effort isn't stored with the reflection, because it is sent with each prompt.
+ * Reads and changes the settings that are stored with a reflection. Each change also becomes the default for new
+ * reflections. The reasoning effort isn't stored with the reflection, because it is sent with each prompt.
  */
 export function useStoredChatSettings(chatId: string, onError: (error: unknown) => void) {
   const chat = useChat(chatId)

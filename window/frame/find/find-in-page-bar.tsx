@@ -73,10 +73,10 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
   }
 
   if (!isShown) return null
-  // The bar is above everything else, even above toasts, which would cover the typed text.
+  // The bar is above everything else. Even toasts must not cover the typed text.
   //
-  // While a dialog is open, screen readers ignore everything that was on the page before it. The new `key` therefore
-  // makes React add the bar to the page again each time the shortcut is pressed.
+  // While a dialog is open, screen readers ignore all elements that were added to the page before the dialog. So each
+  // press of the shortcut changes the `key`, which makes React add the bar to the page again.
   return createPortal(
     <search
       key={shortcutCount}
@@ -120,7 +120,7 @@ const NO_MATCHES = { matches: [] as Range[], activeNumber: 0 }
 
 /**
  * Finds and highlights the query on the page while the bar is shown. `activeNumber` is the number of the selected
- * match, or 0 if there are no matches. Another `refreshKey` repeats the search, because the page may have changed.
+ * match, or 0 if there are no matches. Change `refreshKey` to search again when the page may have changed.
  */
 function useTextMatches(isShown: boolean, query: string, refreshKey: number) {
   const [{ matches, activeNumber }, setMatches] = useState(NO_MATCHES)

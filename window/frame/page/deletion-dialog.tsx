@@ -21,7 +21,6 @@ interface DeletionDialogProps {
   onDelete: () => void
 }
 
-/** Asks the user for confirmation before something is permanently deleted. */
 export function DeletionDialog({ isOpen, onClose, deletion, onDelete, ...texts }: DeletionDialogProps) {
   return (
     <Dialog open={isOpen} onOpenChange={onClose}>

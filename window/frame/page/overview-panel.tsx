@@ -1,4 +1,7 @@
-/** The panel on the right side of a day or a chat, and the components for its contents. */
+/**
+ * The overview panel on the right side of a day or a chat, and the components for its contents. For example, it lists
+ * the sources that were used in a chat.
+ */
 
 import {
   type ReactNode,

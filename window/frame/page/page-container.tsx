@@ -4,7 +4,7 @@ import { ScrollArea } from '../../ui/scroll-area.tsx'
 
 interface PageContainerProps {
   children: ReactNode
-  /** Class names for the background of the page, which is at least as high as the visible area. */
+  /** Class names for the element that gives the page its background. It is at least as high as the visible area. */
   className?: string
   style?: CSSProperties
   /** Class names for the centred column with the content. */

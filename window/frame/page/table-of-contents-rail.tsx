@@ -19,8 +19,8 @@ interface TableOfContentsRailProps {
 }
 
 /**
- * Scrolls the list until the button is visible. Don't use `scrollIntoView`, because it also scrolls the page. This
- * would stop the page on its way to the section that the user has just chosen.
+ * Scrolls the list until the button is visible. Don't use `scrollIntoView`: it would also scroll the page, which may
+ * still be scrolling to the section that the user has just chosen.
  */
 function scrollListToButton(button: HTMLElement | null): void {
   const list = button?.closest<HTMLElement>('[data-slot=outline-list]')
@@ -48,8 +48,8 @@ export function TableOfContentsRail({
   const [isOpen, setOpen] = useState(false)
   const [pointedId, setPointedId] = useState<string>()
   const rail = useRef<HTMLElement>(null)
-  // Keep the active dash visible when items are added. In a long conversation, older messages are added at the top, and
-  // would push the active dash out of view.
+  // Scroll the list so that the dash of the current section stays visible when items are added. In a long conversation,
+  // older messages are added at the top and would push that dash out of view.
   useLayoutEffect(() => {
     const activeButton = rail.current?.querySelector<HTMLElement>('[aria-current]')
     if (items.length > 0 && activeButton) scrollListToButton(activeButton)

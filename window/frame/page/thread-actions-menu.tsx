@@ -11,7 +11,7 @@ type Thread = Pick<ThreadDetail, 'id' | 'name'>
 
 interface ThreadActionsMenuProps {
   thread: Thread
-  /** More menu items, which depend on the page. */
+  /** Menu items that the current page adds to this menu. */
   menuItems?: ReactNode
   onDeleted: () => void
 }

@@ -78,7 +78,8 @@ function isPeekOpen(router: AnyRouter): boolean {
 }
 
 /**
- * Returns a function that replaces the dialog with the item's own page, without a new entry in the browser's history.
+ * Returns a function that opens an item on its own page instead of in the dialog. The page replaces the dialog in the
+ * browser's history.
  */
 export function useOpenAsFullPage(target: PeekTarget): () => void {
   const router = useRouter()

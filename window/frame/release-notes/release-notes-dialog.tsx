@@ -13,7 +13,7 @@ import { useReleaseNotes } from './use-release-notes.ts'
 
 /**
  * Shows the release notes once after an update. The dialog waits until the reminder of unfinished entries is closed, so
- * that they aren't open at the same time. It also waits until the user stops typing for a moment.
+ * that the two are never open together. It also waits until the user stops typing for a moment.
  */
 export function ReleaseNotesDialog() {
   const { notes, hasUnseenRelease, dismiss } = useReleaseNotes()

@@ -172,7 +172,7 @@ function SearchTypeTabs({ tab, onTabChange }: SearchTypeTabsProps) {
 
 const resultListKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End', 'Enter']
 
-/** Keeps these keys from the result list while a tab has the focus, because the tabs use them as well. */
+/** Stops these keys from reaching the result list while a tab has the focus, because the tabs use the same keys. */
 function keepKeysFromResultList(event: KeyboardEvent): void {
   if (resultListKeys.includes(event.key)) event.stopPropagation()
 }

@@ -27,8 +27,8 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
       className={cn(
         'shrink-0 overflow-hidden select-none transition-[width] duration-(--time-move) max-lg:hidden',
         isOpen ? 'w-sidebar' : 'w-0',
-        // The settings have a sidebar of their own in the same place. Hide this one without an animation, because it
-        // would push the other one aside.
+        // The settings page has its own sidebar in the same place. Hide this sidebar without an animation, because it
+        // would push the other one aside while it closes.
         currentPath === '/settings' && 'hidden',
       )}
     >

@@ -10,8 +10,8 @@ const captionGlyphStyle: CSSProperties = {
 }
 
 /**
- * The buttons that minimise, maximise and close the window. Windows only draws them in its own title bar, which this
- * program doesn't use.
+ * The buttons that minimise, maximise and close the window on Microsoft Windows. The system draws these buttons only in
+ * its own title bar, which this program doesn't use.
  */
 export function CaptionButtons({ isMaximized }: { isMaximized: boolean }) {
   return (

@@ -4,7 +4,9 @@ import { createContext, type ReactNode, useContext, useLayoutEffect, useState } 
 export interface TitleBarContent {
   /** Buttons for the right side. */
   trailingActions?: ReactNode
-  /** The button that shows or hides the chats beside a day. It is beside their tabs while the chats are open. */
+  /**
+   * The button that shows or hides the chats beside a day. While the chats are open, the button is next to their tabs.
+   */
   chatToggle?: ReactNode
   /** Items of the page's "more" menu. */
   actionMenuItems?: ReactNode
@@ -46,10 +48,13 @@ export const useTitleBarContentSlot = contentSlot.useCurrentContent
 /** Returns the tabs of the chats that are open beside a day of the journal, or undefined if there are none. */
 export const useTitleBarChatsSlot = chatsSlot.useCurrentContent
 
-/** Creates a component and two hooks, with which a page can show its own content in the title bar. */
+/**
+ * Creates a provider component and two hooks. One hook lets a page show its own content in the title bar, and the other
+ * one returns this content.
+ */
 function createSlot<Content>() {
-  // Use separate contexts for the content and its setter. A page that only sets the content then doesn't render again
-  // when it changes.
+  // Use separate contexts for the content and its setter, so that a page that only sets the content doesn't render
+  // again when the content changes.
   const ContentContext = createContext<Content | undefined>(undefined)
   const SetContentContext = createContext<((content: Content | undefined) => void) | undefined>(undefined)
 

@@ -19,7 +19,9 @@ interface TitleBarOptions {
   /** Whether the title bar is a thin strip over the page. Clicks beside its buttons then reach the page. */
   overlay?: boolean
   transparent?: boolean
-  /** The tabs of the chats beside a day. They are above the chats, in a column of the same width (`--chats`). */
+  /**
+   * The tabs of the chats that are open beside a day. The tabs are above the chats and have the same width (`--chats`).
+   */
   chatTabs?: EntryChatTabsModel | undefined
 }
 
@@ -80,8 +82,8 @@ export function TitleBar({
 }
 
 /**
- * Class names that hide a part of the title bar while the user is typing. That part reappears under the pointer, with
- * the keyboard focus, and while one of its menus is open.
+ * Class names that hide a part of the title bar while the user is typing. This part is shown again while the pointer is
+ * over it, while it has the keyboard focus, and while one of its menus is open.
  */
 const hiddenClassName =
   'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'

@@ -8,8 +8,8 @@ import { JournalCalendar } from './journal-calendar.tsx'
 import { calendarMonthIndex } from './months.ts'
 
 /**
- * The page with the calendar. It opens with the month that was shown last. For the current month, null is stored
- * instead, so that the page opens with the new month after the current one has ended.
+ * The page with the calendar. It opens with the month that was shown last. If that was the current month, null is
+ * stored instead, so that the page opens with the next month as soon as that month has begun.
  */
 export function JournalCalendarPage() {
   const today = useToday()

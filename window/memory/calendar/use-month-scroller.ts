@@ -9,7 +9,7 @@ import { clampMonth } from './months.ts'
 const SNAP_THRESHOLD = 0.08
 
 /**
- * Controls a scrolling list in which each month is exactly as high as the list. The list always stops at the top of a
+ * Controls a scrolling list in which each month exactly fills the visible height. The list always stops at the top of a
  * month: after scrolling, after a jump, and when its size changes.
  */
 export function useMonthScroller(initialMonth: number) {
@@ -96,7 +96,8 @@ function useScrollPosition(scroller: RefObject<HTMLElement | null>, initialMonth
   }, [scroller])
 
   /**
-   * Returns undefined while the window is being resized, because the position then still belongs to the previous size.
+   * Returns the scroll position in months. Returns undefined while the window is being resized, because the scroll
+   * position doesn't match the new height of a month yet.
    */
   const readPosition = () => {
     const isResizing = measureExactHeight(scroller) !== monthHeight.current

@@ -14,7 +14,7 @@ import { type DayMoment, groupMomentsByDay } from './moments-by-day.ts'
 import { countWritingStreak, formatShareOfWrittenDays } from './writing-statistics.ts'
 import { DayMomentList, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
-/** A heatmap of the entries of a year, with statistics. Clicking a day opens it in a peek dialog. */
+/** A heatmap of the entries of a year, with statistics. Clicking a day opens its entry in a dialog over the page. */
 export function WritingYearHeatmap() {
   const today = useToday()
   const { year, currentYear, setYear } = useShownYear()

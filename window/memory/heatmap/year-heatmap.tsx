@@ -189,8 +189,8 @@ export function DayMomentList({ moments }: { moments: DayMoment[] }) {
 }
 
 /**
- * Tracks the square whose card is open. The card stays open while the pointer is over the square or over the card
- * itself.
+ * Tracks for which day of the heatmap the card with details is open. The card stays open while the pointer is over the
+ * day's square or over the card.
  */
 function useDayCard() {
   const [cardSquare, setCardSquare] = useState<SVGRectElement>()
@@ -210,7 +210,7 @@ function useDayCard() {
 }
 
 /**
- * Keeps the year that a heatmap shows. It starts with `defaultYear` if that year can be shown, and otherwise with the
+ * Stores which year a heatmap shows. The first year is `defaultYear` if that year can be shown, and otherwise the
  * current year. If `defaultYear` changes later, the heatmap switches to it.
  */
 export function useShownYear(defaultYear?: number) {

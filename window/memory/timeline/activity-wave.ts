@@ -9,21 +9,25 @@ const BUCKET_WIDTH = 8
 const BUCKET_WEIGHTS = [0.08, 0.28, 0.62, 1, 0.62, 0.28, 0.08]
 const MIDDLE_WEIGHT_INDEX = 3
 /**
- * The band has its full height where the activity is highest, but only if the activity there is at least this high. A
- * thread with few moments therefore has a low band.
+ * The band only reaches its full height where the activity is at least this high. A thread with few moments therefore
+ * has a low band.
  */
 const MIN_FULL_ACTIVITY = 8
 /** The largest distance between the axis and the edge of the band, in percent of the element's height. */
 const MAX_AMPLITUDE = 46
 
 interface Activity {
-  /** The activity in each bucket of the canvas. Buckets without activity are missing. */
+  /**
+   * The weighted number of moments in and near each bucket. A bucket is a narrow strip of the canvas. Buckets without
+   * moments nearby are missing.
+   */
   activityByBucket: Map<number, number>
   highestActivity: number
 }
 
 /**
- * Adds up the activity in each bucket. Each moment also counts for the buckets beside it, which makes the band smooth.
+ * Counts the moments in each bucket, a narrow strip of the canvas. Each moment also counts a little for the buckets
+ * beside its own, so that the outline of the band is smooth.
  */
 export function sumActivityByBucket(dated: DatedItem[], scale: TimelineScale): Activity {
   const activityByBucket = new Map<number, number>()
@@ -46,12 +50,12 @@ export function sumActivityByBucket(dated: DatedItem[], scale: TimelineScale): A
   return { activityByBucket, highestActivity }
 }
 
-/** A point on the upper edge of the band. The lower edge is its mirror image. */
+/** A point on the upper edge of the band. The lower edge mirrors the upper edge. */
 type BandPoint = [x: number, amplitude: number]
 
 /**
- * Returns the outline of the band between two positions on the canvas. It is a clip path for an element that covers
- * just this part of the canvas.
+ * Returns a CSS clip path with the shape of the activity band between `left` and `right`. The clipped element must
+ * cover exactly this part of the canvas.
  */
 export function activityWave({ activityByBucket, highestActivity }: Activity, left: number, right: number): string {
   const points: BandPoint[] = [[0, 0]]

@@ -25,11 +25,19 @@ export interface TimelineItems {
   priorityOrder: DatedItem[]
 }
 
-/** How much the zoom level must increase until a card that begins to appear is completely visible. */
+/**
+ * Cards fade in while the user zooms in. This is how much the zoom level must increase from the beginning to the end of
+ * the fading.
+ */
 export const REVEAL_SPAN = 0.16
-/** The zoom level at which the first card appears in addition to the key moments. */
+/**
+ * The cards of the key moments are visible at every zoom level. At this level, the first of the other cards appears.
+ */
 const FIRST_REVEAL_ZOOM = 0.025
-/** How much the zoom level must increase from the first of these cards to the last one. */
+/**
+ * The cards appear one after another while the user zooms in. This is how much the zoom level must increase from the
+ * first card to the last one, not counting the key moments.
+ */
 const REVEAL_ZOOM_RANGE = 0.75
 /** Two moments are near each other if there are at most this many days between them. */
 const NEARBY_DAYS = 7
@@ -100,25 +108,32 @@ function assignRevealZooms(dated: DatedItem[]): void {
   }
 }
 
-// How much each reason delays a card. Only the relation between these numbers matters.
+// How much three things delay a card while the user zooms in: a low significance, many moments nearby, and the moment's
+// position in the list. Only the ratio of these numbers matters.
 const INSIGNIFICANCE_WEIGHT = 0.16
 const DENSITY_WEIGHT = 0.38
 const TURN_WEIGHT = 0.018
 
-/** If a moment has at least this many moments near it, its density is 1. */
+/**
+ * A moment with this many moments near it has the highest density, which is 1. Even more moments don't delay its card
+ * any further.
+ */
 const FULL_DENSITY_COUNT = 32
-/** Successive moments take turns: each of this many moments gets another delay. */
+/**
+ * The delay grows from each moment to the next, and starts again after this many moments. So the cards of neighbouring
+ * moments don't appear at the same time.
+ */
 const TURN_COUNT = 7
 
 /**
- * Returns a number that decides when a card appears: the lower it is, the earlier. Significant moments come early, and
- * moments with many others near them come late.
+ * Returns a number that decides how far the user must zoom in until a card appears. Significant moments get a low
+ * number and appear first. Moments with many others near them get a high number.
  */
 function calculateRevealDelay(rank: number, nearbyCount: number, index: number): number {
   const insignificance = 2 - rank
   const density = Math.min(1, Math.log2(nearbyCount) / Math.log2(FULL_DENSITY_COUNT))
-  // Taking turns spreads the first cards over the whole timeline. With equal delays, the cards would appear from left
-  // to right.
+  // Neighbouring moments get different delays, so that the first cards are spread over the whole timeline. With equal
+  // delays, the cards would appear from left to right.
   const turn = index % TURN_COUNT
   return insignificance * INSIGNIFICANCE_WEIGHT + density * DENSITY_WEIGHT + turn * TURN_WEIGHT
 }

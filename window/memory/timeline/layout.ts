@@ -33,8 +33,8 @@ const CARD_GAP = 12
 /** The smallest distance between a card and the axis, in pixels. Below the axis, the dates need space. */
 const MIN_OFFSETS = { top: 28, bottom: 40 }
 /**
- * Distances between the cards and the axis, as fractions of the available height. Some cards are close to the axis and
- * some are far from it, so that the line from a far card to the axis separates the close cards on its left and right.
+ * Distances between the cards and the axis, as fractions of the available height. Each card is connected to the axis by
+ * a line. There are two distances, so that the lines of the far cards separate the close cards from each other.
  */
 const HEIGHT_FRACTIONS = [0.24, 0.56, 0.56, 0.24] as const
 
@@ -63,8 +63,8 @@ export function layoutTimeline(
 type Place = Pick<TimelineCard, 'left' | 'side' | 'offset'>
 
 /**
- * Returns a function that places a card near its marker at `x`, or returns undefined if there isn't enough space.
- * `index` is the card's position in the order of priority.
+ * Returns a function that places a card near its marker at `x`. That function returns undefined if there isn't enough
+ * space. `index` is the card's position in the order of priority.
  */
 function createCardPlacer(
   { width, cardWidth }: TimelineScale,

@@ -9,9 +9,8 @@ export interface TimelineScale {
 }
 
 const MAX_CANVAS_WIDTH = 8_000_000
-/** At zoom 0, the viewport has space for at least this many days, even if the moments are closer together. */
+/** At zoom 0, the viewport has space for at least this many days, even if all moments are within fewer days. */
 const MIN_DAYS_PER_VIEWPORT = 7
-/** The smallest width of a day at zoom 1, in pixels. */
 const MIN_DAY_WIDTH_AT_FULL_ZOOM = 144
 /** At zoom 1, a day is at least this many times as wide as at zoom 0. */
 const MIN_MAGNIFICATION = 2.5

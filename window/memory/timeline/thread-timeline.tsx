@@ -21,7 +21,6 @@ interface ThreadTimelineProps {
   keyMoments: ThreadDetail['keyMoments']
   /** Whether the tab with the timeline is open. While another tab is open, the timeline keeps its zoom and position. */
   active: boolean
-  /** The element in which the toolbar is rendered. */
   toolbarHost: HTMLElement | null
   focusRequest: TimelineFocusRequest | undefined
 }

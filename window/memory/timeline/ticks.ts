@@ -13,7 +13,7 @@ const OVERSCAN = 100
 const EDGE_MARGIN = 26
 const DAY_STEPS = [1, 2, 7, 14]
 const MONTH_STEPS = [1, 2, 3, 6, 12, 24, 60, 120, 240, 600]
-/** The number of 5 January 1970, a Monday. Weeks are counted from this day. */
+/** 5 January 1970, as the number of days since 1 January 1970. It was a Monday, and weeks are counted from it. */
 const FIRST_MONDAY = 4
 
 /** Returns the dates to show along the axis. They are as close together as possible without touching. */
@@ -53,7 +53,7 @@ function createMonthTicks(first: number, last: number, minDays: number): DayTick
   return ticks
 }
 
-/** Returns after how many months the next tick follows, so that there are at least `minDays` days between them. */
+/** Returns the number of months between two ticks, so that the ticks are at least `minDays` days apart. */
 function chooseMonthStep(minDays: number): number {
   const step = MONTH_STEPS.find((months) => months * 30 >= minDays)
   const decades = Math.ceil(minDays / 3650)

@@ -52,8 +52,8 @@ export const TimelineMarkers = memo(function TimelineMarkers({
       <Popover
         open={openMarker !== undefined && anchor !== null}
         onOpenChange={(_open, { event }) => {
-          // A click on the marker closes the popover in `onPress`. If it were also closed here, `onPress` would open it
-          // again.
+          // Ignore clicks on the marker, because its `onPress` already closes the popover. If the popover were closed
+          // here first, `onPress` would open it again.
           if (!(event.target instanceof Node && anchor?.contains(event.target))) onSelect(null)
         }}
       >

@@ -58,7 +58,6 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     setSelection(null)
     showDayAt(getDayAt(x), x, { zoom: clamp(newZoom, 0, 1) })
   }
-  /** Changes the zoom with an animation. */
   const zoomBy = (step: number) => {
     stopAnimation()
     setSelection(null)
@@ -151,7 +150,7 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   }
 }
 
-/** Keeps which part of the timeline is visible. `latestView` changes immediately, and `view` with the next render. */
+/** Stores which part of the timeline is visible. `latestView` changes immediately, and `view` with the next render. */
 function useView(firstDay: number, lastDay: number) {
   const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, scrollRequests: 0 })
   const latestView = useRef(view)

@@ -35,8 +35,8 @@ export function createAnimatedPainter(element: HTMLElement): Painter {
     frame = 0
   }
   const startOrStop = () => {
-    // A window that is covered by others still counts as visible. The lock screen may stay open all day, so check the
-    // focus, too.
+    // Also check the focus, because a window that is covered by others still counts as visible. Otherwise, the lock
+    // screen could draw the animation all day without being seen.
     const isSeen = isOnScreen && !document.hidden && document.hasFocus()
     if (!painter.hasGraphicsCard || !isSeen || reducedMotion.matches) stop()
     else if (frame === 0) {

@@ -13,7 +13,8 @@ interface GrainientProps extends Partial<GrainientParameters> {
 
 /** A soft, swirling gradient of three colours with film grain, as a decoration. It fills its parent element. */
 export function Grainient({ still = false, className, ...parameters }: GrainientProps) {
-  // The parameters become a text, so that the effects only run when a value has really changed.
+  // Convert the parameters to a string, so that the effects only run when a value has really changed. The object itself
+  // is new in each render.
   const serializedParameters = JSON.stringify(withDefaults(parameters))
   const Gradient = still ? StillGradient : AnimatedGradient
   return <Gradient parameters={serializedParameters} className={className} />
