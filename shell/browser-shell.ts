@@ -46,7 +46,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #pendingWindows = new Set<PendingWindow>()
   #browser: Promise<Browser> | undefined
   /**
-   * Whether the browser is running. False as soon as `exit` closes it, so that its end isn't reported as unexpected.
+   * Whether the browser is running. `exit` sets this to false before it closes the browser, so that the end of the
+   * browser isn't reported as unexpected.
    */
   #isRunning = false
 
@@ -213,7 +214,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       await this.#openWindow(pendingWindow, new AppWindow(cdp, targetId, sessionId, this.#options), cdp)
       return
     }
-    // Resume all other targets too, even a window that is closed below. Otherwise the page that opened it hangs.
+    // The browser pauses every new target, such as a window, until we resume it. Resume even a window that is closed
+    // below. Otherwise the page that opened it would hang.
     cdp.post('Runtime.runIfWaitingForDebugger', {}, sessionId)
     const isUnwanted = isDevTools ? !this.#options.dev : isPage
     if (isUnwanted) cdp.post('Target.closeTarget', { targetId })
@@ -233,7 +235,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     setImmediate(() => cdp.post('Runtime.runIfWaitingForDebugger', {}, window.sessionId))
   }
 
-  /** Returns the script that runs in each page: the shell's own one, followed by that of the application. */
+  /** Returns the script that runs in each page: first the shell's script, then the application's script. */
   #createPageScript(): string {
     const { origin, dev, prelude, bridge, checkWords } = this.#options
     const settings = JSON.stringify({ binding: BINDING, origin, dev, checksWords: checkWords !== undefined })

@@ -33,8 +33,8 @@ function getPossibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
 }
 
 /**
- * Returns the path of each name in each folder. The names are in order of preference, so all paths with the first name
- * come first.
+ * Combines every name with every folder. The names are in order of preference, so all paths with the first name come
+ * first.
  */
 function getPathsInFolders(folders: string[], names: string[]): string[] {
   const knownFolders = folders.filter((folder) => folder !== '')
@@ -90,14 +90,14 @@ function blockSensitiveFiles(dir: string): void {
   blockFile(join(profile, 'Login Data'))
 }
 
-/** Puts an empty file where the browser would create a folder. */
+/** Keeps the browser from creating this folder, by putting an empty file in its place. */
 function blockFolder(path: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   rmSync(path, { recursive: true, force: true })
   writeFileSync(path, '')
 }
 
-/** Puts an empty folder where the browser would create a file. */
+/** Keeps the browser from creating this file, by putting an empty folder in its place. */
 function blockFile(path: string): void {
   rmSync(path, { recursive: true, force: true })
   mkdirSync(path)
@@ -146,8 +146,8 @@ export function getBrowserArguments(
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // `LocalNetworkAccessChecks` asks the user whether a page may connect to this machine. In private windows, and in
-    // the versions 142 to 146, this permission can't be granted in advance.
+    // Disable `LocalNetworkAccessChecks`, which asks the user whether a page may connect to this machine. In private
+    // windows, and in the browser versions 142 to 146, this permission can't be granted in advance.
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,LocalNetworkAccessChecks',
     // As root, the browser only starts without its sandbox. `--test-type` hides the warning about the missing sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
@@ -155,9 +155,9 @@ export function getBrowserArguments(
 }
 
 /**
- * Returns environment variables that move the browser's temporary folder into memory, if the system has such a folder
- * and we may write to it. The browser stores images that a page has shown in a temporary file, which it deletes at
- * once. These can be decrypted images of the journal, and on a disk the contents of deleted files can still be recovered.
+ * Returns environment variables that put the browser's temporary folder into memory, if the system has a writable
+ * folder there. The browser writes images from its pages to a temporary file and deletes the file at once. But deleted
+ * files can be recovered from a disk, and these images can be decrypted images of the journal.
  */
 const getTemporaryFolderEnv = () => (hasAccess('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
 

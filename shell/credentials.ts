@@ -90,7 +90,7 @@ async function createKey(): Promise<Uint8Array> {
   return key
 }
 
-/** Returns the entry of the credential store that contains the key. Throws when there is no store. */
+/** Returns the entry for the encryption key in the system's credential store. Throws if there is no such store. */
 function getCredentialStoreEntry(): AsyncEntry {
   // Without this option, the library may fall back to the kernel's key ring, which is emptied at every restart.
   return new AsyncEntry('Orvale', 'Encryption key', { linux: { store: 'secret-service' } })

@@ -37,7 +37,7 @@ export function loadDictionary(language: string): Dictionary | null {
   return convertToUtf8(readFileSync(`${path}.aff`), readFileSync(`${path}.dic`))
 }
 
-/** File paths without extension, by language code. */
+/** Returns the paths of the installed dictionaries, without file extension, by language code. */
 function findSystemDictionaries(): Map<string, string> {
   const paths = new Map<string, string>()
   if (!existsSync(SYSTEM_FOLDER)) return paths
@@ -56,7 +56,10 @@ function findSystemDictionaries(): Map<string, string> {
 const isMainCountry = (language: string, country: string) =>
   country === language.toUpperCase() || country === new Intl.Locale(language).maximize().region
 
-/** Converts a dictionary to UTF-8, the encoding of the words to check. Many older dictionaries use another one. */
+/**
+ * Converts a dictionary to UTF-8, because the words to check are in UTF-8. Many older dictionaries have another
+ * encoding.
+ */
 function convertToUtf8(aff: Buffer, dic: Buffer): Dictionary {
   const encoding = /^SET\s+(\S+)/m.exec(aff.toString('latin1'))?.[1] ?? 'ISO8859-1'
   if (encoding === 'UTF-8') return { aff, dic }

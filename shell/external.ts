@@ -8,8 +8,8 @@ const OPEN_TIMEOUT_MS = 3000
 
 /** Opens a web page in the user's default browser. Rejects if the system can't open it. */
 export async function openExternal(address: string): Promise<void> {
-  // Parsing also encodes spaces and quotes, which could otherwise split the URL into several arguments. Other schemes
-  // are refused, because they can start programs or open files.
+  // Parsing the URL encodes spaces and quotes, which could otherwise split the URL into several arguments. Only web
+  // addresses are allowed, because other schemes can start programs or open files.
   const { protocol, href } = new URL(address)
   if (protocol !== 'https:' && protocol !== 'http:') throw new Error('Only web addresses open in the browser')
 

@@ -89,8 +89,8 @@ function listenForLaterStarts(socketPath: string, onLaterStart: (args: string[])
     socket.on('data', (text: string) => {
       message += text
       if (message.length > MAX_MESSAGE_LENGTH) return socket.destroy()
-      // A line break marks the end of the message. The sender can't close its side instead, because a Windows pipe
-      // could then not carry our reply.
+      // A line break marks the end of the message. The sender can't mark the end by closing its side of the connection,
+      // because a Windows pipe couldn't carry our reply after that.
       if (!message.endsWith('\n')) return
       const args = parseArguments(message)
       if (!args) return socket.destroy()

@@ -16,7 +16,10 @@ export interface LinkHandler {
   command: string[]
 }
 
-/** Rejects if the system refuses. Does nothing on macOS, where the application's bundle declares the scheme. */
+/**
+ * Registers the program for links with the scheme. Rejects if the system refuses the registration. Does nothing on
+ * macOS, where the application's bundle declares the scheme.
+ */
 export async function registerLinkHandler(handler: LinkHandler): Promise<void> {
   if (process.platform === 'win32') await registerOnWindows(handler)
   else if (process.platform !== 'darwin') await registerOnLinux(handler)
@@ -40,13 +43,17 @@ async function registerOnLinux({ scheme, name, command }: LinkHandler): Promise<
 }
 
 /**
- * Quotes an argument for the Exec line of a desktop entry. A "%" is doubled, because a single one begins a placeholder.
+ * Quotes an argument for the Exec line of a Linux `.desktop` file. Each "%" is doubled, because a single "%" begins a
+ * placeholder.
  */
 function quoteExecArgument(argument: string): string {
   return `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
 }
 
-/** Escapes a text value of a desktop entry. The Exec line needs this in addition to the quotes around its arguments. */
+/**
+ * Escapes a text value for a Linux `.desktop` file. The Exec line needs this in addition to the quotes around its
+ * arguments.
+ */
 function escapeDesktopValue(text: string): string {
   return text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
 }

@@ -3,7 +3,7 @@
  * taken out of the values and sent separately. This file is used on both sides.
  */
 
-/** The functions with which the application's bridge script reaches the main process. */
+/** The functions with which the application's own script in the page exchanges messages with the main process. */
 export interface PageIpc {
   request(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
@@ -35,7 +35,7 @@ export type Kind = 'request' | 'send' | 'notice' | 'result' | 'error' | 'shell'
  * or `transfer` is set, and `undefined` otherwise.
  */
 export interface Placeholder {
-  /** The keys that lead from the message's `values` to the value. */
+  /** The path of the replaced value within the message's `values`, as a list of keys. */
   path: string[]
   /** The bytes, if they are sent inside the message. */
   base64?: string
@@ -44,14 +44,14 @@ export interface Placeholder {
    * them.
    */
   transfer?: string
-  /** Number of the bytes that are sent separately. */
+  /** How many bytes are sent separately. */
   length?: number
 }
 
-/** Bytes up to this size are sent inside the message. */
+/** Byte arrays up to this size are sent inside the message. */
 export const MAX_INLINE_BYTES = 32 * 1024
 
-/** Larger bytes are sent in slices of this size, so that a single slice doesn't block either side for long. */
+/** Larger byte arrays are sent in slices of this size, so that a single slice doesn't block either side for long. */
 export const SLICE_BYTES = 512 * 1024
 
 export interface ExtractedValue {
@@ -71,7 +71,10 @@ export function extractNonJson(values: unknown[]): { values: unknown[]; extracte
     extracted.push({ path: [...path], bytes })
     return null
   }
-  /** Returns the value itself if it contains nothing to replace, and otherwise a changed copy. */
+  /**
+   * Replaces everything in the value that JSON can't represent, such as bytes. Returns the value itself if there is
+   * nothing to replace, and otherwise a changed copy.
+   */
   const toJsonValue = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value
     if (value instanceof Uint8Array) return extract(value)
@@ -92,8 +95,8 @@ export function extractNonJson(values: unknown[]): { values: unknown[]; extracte
 }
 
 /**
- * Puts back one of the values that `extractNonJson` has replaced. The path may come from a malicious page, so it can
- * only lead through the message's own properties.
+ * Puts back one of the values that `extractNonJson` has replaced. The path may come from a malicious page, so it must
+ * not lead through inherited properties.
  */
 export function restoreValue(values: unknown[], path: string[], value: Uint8Array | undefined): void {
   let parent: unknown = values

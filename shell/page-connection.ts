@@ -30,8 +30,8 @@ export class PageConnection {
     const { values, extracted } = extractNonJson(args)
     const placeholders = extracted.map(({ path, bytes }): Placeholder => {
       if (!bytes) return { path }
-      // The page fetches large bytes only for results. Other messages contain all their bytes, so that they arrive in
-      // the order in which they were sent.
+      // Only results may leave out large data, which the page then fetches separately. Other messages contain all their
+      // data, so that they arrive in the order in which they were sent.
       const isInline = kind !== 'result' || bytes.length <= MAX_INLINE_BYTES
       if (isInline) return { path, base64: toBase64(bytes) }
       return { path, transfer: this.#createDownload(bytes), length: bytes.length }
@@ -81,7 +81,9 @@ export class PageConnection {
     return this.#downloadUrl + transfer
   }
 
-  /** Stores a slice of large bytes. Its text is "<transfer id> <total length> <offset> <base64>". */
+  /**
+   * Stores one slice of a large byte array. The text has the format "<transfer id> <total length> <offset> <base64>".
+   */
   #storeUploadSlice(text: string): void {
     const [transfer = '', length, offset] = text.slice(0, 100).split(' ', 3) // the base64 text is long, so don't split it
     let upload = this.#uploads.get(transfer)

@@ -1,6 +1,6 @@
 import type { PageDialog } from './messages.ts'
 
-/** Milliseconds that a page has to draw a dialog. After that, it counts as stuck. */
+/** Milliseconds within which a page must draw a dialog. A slower page counts as stuck. */
 const DRAW_TIMEOUT_MS = 1500
 
 interface OpenDialog {

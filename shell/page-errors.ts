@@ -46,7 +46,8 @@ export function describeException({ exceptionDetails }: ExceptionThrown, origin:
 export function describeConsoleError(values: RemoteValue[], stack: Stack | undefined, origin: string): PageError {
   const error = values.find(({ subtype }) => subtype === 'error')
   const [first, ...rest] = values.map(valueToText)
-  // Insert every value as plain text. `%o` would put the text of an error in quotes and escape its line breaks.
+  // The first value can be a format string. Insert the other values into it as plain text, because `%o` would put the
+  // text of an error in quotes and escape its line breaks.
   const text = format(first?.replace(/%[oOdif]/g, '%s'), ...rest)
   return {
     kind: error ? getErrorKind(error) : 'console.error',

@@ -15,7 +15,7 @@ interface PausedRequest {
 export async function interceptRequests(cdp: Cdp, options: ShellOptions, windows: Set<AppWindow>): Promise<void> {
   const { origin } = options
   const handleRequest = async ({ requestId, frameId, request }: PausedRequest) => {
-    // The top frame of a page has the same id as its window's target. Other frames belong to no window.
+    // The id of a page's top frame is also the `targetId` of its window. For other frames, no window is found.
     const window = [...windows].find(({ targetId }) => targetId === frameId)
     const isForOwnFile = request.url.startsWith(`${origin}/`)
     if (isForOwnFile) {
@@ -52,7 +52,6 @@ function getDownloadSlice(path: string, window: AppWindow | undefined): ServedFi
   return slice ? { headers, body: slice } : { status: 404, headers, body: new Uint8Array() }
 }
 
-/** Returns the file in the format of the DevTools protocol. */
 function toProtocolResponse({ status = 200, headers, body }: ServedFile) {
   return {
     responseCode: status,

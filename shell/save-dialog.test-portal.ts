@@ -1,5 +1,5 @@
-// Test program for save-dialog.test.ts. It asks for a save path, and also plays the desktop portal that answers. The
-// first argument is the portal's answer.
+// Test program for save-dialog.test.ts. It asks for a save path, and also takes the role of the desktop portal that
+// answers. The first argument is the portal's answer.
 import { Message, MessageType, sessionBus, Variant } from 'dbus-next'
 import { chooseSavePath } from './save-dialog.ts'
 

@@ -9,7 +9,7 @@ import type { MessageBus } from 'dbus-next'
 
 export interface SaveDialog {
   title: string
-  /** Label of the accept button. Some desktops ignore it. */
+  /** Label of the button that confirms the choice. Some desktops ignore this label. */
   button: string
   /** The suggested path. */
   path: string
@@ -63,8 +63,8 @@ async function requestPortalDialog(
   bus: MessageBus,
   { title, button, path, filter }: SaveDialog,
 ): Promise<PortalResponse> {
-  // The portal responds with a signal from a request object. The object's path is known in advance, so listen to it
-  // before calling the portal, or the signal could be missed.
+  // The desktop's portal, a D-Bus service, responds with a signal from a request object. The path of this object is
+  // known in advance. Listen to the object before calling the portal, or the signal could be missed.
   const busName = (bus as unknown as { name: string }).name
   const token = `orvale_${randomUUID().replaceAll('-', '')}`
   const requestPath = `${PORTAL_PATH}/request/${busName.slice(1).replaceAll('.', '_')}/${token}`
@@ -99,7 +99,7 @@ function waitForResponse(bus: MessageBus, requestPath: string): Promise<PortalRe
   })
 }
 
-/** Asks the bus to send us the signals of a request object. */
+/** Asks D-Bus to send us the signals of the object at `requestPath`. */
 async function subscribeToSignals(
   Message: typeof import('dbus-next').Message,
   bus: MessageBus,
@@ -136,8 +136,8 @@ function showAppleScriptDialog({ title, path }: SaveDialog): Promise<string | nu
 }
 
 /**
- * Windows opens the dialogs of background programs behind our window, which may fill the screen. A parent form that is
- * always on top brings this dialog to the front.
+ * Shows the save dialog with PowerShell. Windows opens the dialogs of background programs behind our window, so the
+ * dialog gets a parent form that is always on top.
  */
 function showPowerShellDialog({ title, path, filter }: SaveDialog): Promise<string | null> {
   const script = `

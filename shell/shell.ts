@@ -14,9 +14,9 @@ export interface ShellOptions {
   userDataDir: string
   /** Size of the first window. Later windows get the size that the browser's profile remembers. */
   size: { width: number; height: number }
-  /** Allows developer tools and reloading by key. */
+  /** Allows the developer tools, and the keys that reload the page. */
   dev: boolean
-  /** The script `shell/page/prelude.ts`, bundled into one text. */
+  /** The bundled code of the script `shell/page/prelude.ts`. */
   prelude: string
   /**
    * The application's own script. It runs before the page's scripts, and only in the top frame of the private origin.
@@ -54,7 +54,7 @@ export interface ServedFile {
 export interface Shell {
   readonly windows: ReadonlySet<ShellWindow>
   readonly focusedWindow: ShellWindow | null
-  /** Name and version of the browser, such as "Chrome/140.0.7339.80", once it runs. */
+  /** Name and version of the browser, such as "Chrome/140.0.7339.80". Null until the browser has started. */
   readonly browserVersion: string | null
   readonly dialogs: Dialogs
   /**
@@ -74,7 +74,7 @@ export interface Shell {
 export interface ShellEvents {
   /** The last window has closed. Not emitted when the windows close because the browser ends. */
   'window-all-closed': []
-  /** The browser ended without `exit`. Its windows are closed by then, and new ones can be created. */
+  /** The browser ended although `exit` wasn't called. All windows are closed now, and new windows can be created. */
   'browser-exit': [exit: { code: number | null; signal: string | null }]
 }
 
@@ -91,8 +91,8 @@ export interface ShellWindow {
   readonly isLoading: boolean
   readonly isCrashed: boolean
   /**
-   * Whether a page of the application is loaded and receives messages. If a page can't be loaded, the browser shows an
-   * error page of its own, and this is false.
+   * Whether a page of the application is loaded and receives messages. False if the page couldn't be loaded and the
+   * browser shows its own error page instead.
    */
   readonly hasPage: boolean
   readonly isDestroyed: boolean
@@ -117,11 +117,11 @@ export interface ShellWindow {
 }
 
 export interface WindowEvents {
-  /** The user wants to close the window, which happens unless a listener prevents it. */
+  /** The user wants to close the window. The window closes unless a listener calls `preventDefault`. */
   close: [request: { preventDefault(): void }]
   closed: []
   loaded: []
-  /** The page's process has crashed. `reload` restores the page. */
+  /** The page's process has crashed. Call the window's `reload` method to restore the page. */
   crashed: []
   state: [state: WindowState]
   /** The user pressed the shortcut that quits the application. */
@@ -140,7 +140,7 @@ export interface WindowEvents {
 export interface PageError {
   /** The name of the error's class. */
   kind: string
-  /** The script, line and column. */
+  /** The script, line and column where the error happened. */
   place: string
   /** The full text, as in the browser's console. It may contain what the user has written. */
   text: string
@@ -150,7 +150,7 @@ export interface MessageBox {
   message: string
   detail?: string
   buttons: string[]
-  /** Index of the button that has the focus first. */
+  /** Index of the button that has the focus when the box opens. */
   defaultButton: number
   /** Index of the button that Escape chooses. It also counts as chosen if the box can't be shown. */
   cancelButton: number

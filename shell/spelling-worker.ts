@@ -87,8 +87,8 @@ function createScriptPattern(language: string): RegExp {
 }
 
 /**
- * Returns whether a word is correct whatever the dictionaries say. This applies to words that are too long to be
- * checked, and to the user's own words, which may be capitalised at the beginning of a sentence.
+ * Returns whether a word counts as correct even if no dictionary contains it. This applies to words that are too long
+ * to be checked, and to the user's own words, even if they are capitalised at the beginning of a sentence.
  */
 function isAlwaysCorrect(word: string): boolean {
   return word.length > MAX_WORD_LENGTH || ownWords.has(word) || ownWords.has(word.toLowerCase())
@@ -102,7 +102,7 @@ export interface SpellingRequest {
 }
 export type SpellingResponse = { id: number; result: unknown } | { id: number; error: string }
 
-// Run one task after the other, so that words are checked in the languages that were set before.
+// Run one task after the other. Otherwise words could be checked before an earlier task has set the languages.
 let previousTask: Promise<unknown> = Promise.resolve()
 process.on('message', (request: SpellingRequest) => {
   previousTask = previousTask.then(async () => process.send?.(await runTask(request)))

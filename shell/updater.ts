@@ -14,7 +14,7 @@ export interface DownloadedRelease extends Release {
 
 /** Downloads and installs nothing on its own. */
 export interface UpdateService {
-  /** Returns the newest release, or null if it is already running. */
+  /** Returns the newest release, or null if the program is already up to date. */
   check(): Promise<Release | null>
   /** Downloads the release that `check` found. Rejects when that fails. */
   download(): Promise<DownloadedRelease>

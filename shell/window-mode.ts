@@ -11,7 +11,10 @@ export async function readWindowMode(cdp: Cdp, targetId: string): Promise<Window
   return bounds.windowState
 }
 
-/** Resolves when the window has changed, or when the window manager doesn't change it in time. */
+/**
+ * Changes the window's mode. Resolves when the mode has changed, or after a timeout if the window manager doesn't
+ * change it.
+ */
 export async function changeWindowMode(cdp: Cdp, targetId: string, wanted: WindowMode): Promise<void> {
   const { windowId } = await cdp.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
   const changeAndWait = async (windowState: WindowMode, isDone: (current: WindowMode) => boolean) => {
@@ -22,7 +25,7 @@ export async function changeWindowMode(cdp: Cdp, targetId: string, wanted: Windo
 
   const before = await readWindowMode(cdp, targetId)
   if (before === wanted) return
-  // The browser can only change a normal window. Restore any other window first.
+  // The browser can only change the mode of a normal window. Make any other window normal first.
   if (before !== 'normal') await changeAndWait('normal', (current) => current !== before)
   if (wanted !== 'normal') await changeAndWait(wanted, (current) => current === wanted)
 }

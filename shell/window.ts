@@ -13,7 +13,10 @@ import {
 import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './shell.ts'
 import { changeWindowMode, readWindowMode, type WindowMode } from './window-mode.ts'
 
-/** Name of the global function that sends text from a page to this process. The prelude hides it from other scripts. */
+/**
+ * Name of the global function that sends text from a page to this process. The shell's own script in the page
+ * (`prelude.ts`) hides the function from other scripts.
+ */
 export const BINDING = '__shell'
 
 /** If a response is too large for a message, the page fetches it from a URL under this path of the private origin. */
@@ -46,7 +49,10 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   /** Whether the page may close or reload without a "close" event. */
   #canUnload = false
   #isFocused = false
-  /** Whether the window was in full screen when it was minimised. If so, it returns there when it is restored. */
+  /**
+   * Whether the window was in full screen when it was minimised. If it was, restoring the window makes it full screen
+   * again.
+   */
   #wasFullScreen = false
 
   constructor(cdp: Cdp, targetId: string, sessionId: string, options: ShellOptions) {
@@ -131,7 +137,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     return index
   }
 
-  /** Called when the browser has closed the window. */
   handleClosed(): void {
     this.isDestroyed = true
     this.#disconnectPage()
@@ -175,7 +180,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
       this.#disconnectPage()
       this.emit('crashed')
     })
-    // The prelude already blocks and reports new windows. This event only comes for those that it misses.
+    // The shell's own script in the page already blocks and reports new windows. The browser sends this event only for
+    // windows that the script has missed.
     this.#on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
   }
 
@@ -190,7 +196,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     this.#on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
       if (executionContextId !== this.#pageContextId) return
       const [receiver] = args
-      // The prelude uses `console.debug` to hand over the function that receives our messages.
+      // The shell's own script in the page (`prelude.ts`) calls `console.debug` with the function that receives our
+      // messages. This is how we get that function.
       if (type === 'debug' && !this.connection && receiver?.type === 'function')
         return this.#connectPage(receiver.objectId)
       if (type === 'error') this.emit('page-error', describeConsoleError(args, stackTrace, this.#options.origin))
@@ -213,7 +220,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     this.#on<FrameEvent>('Page.frameStartedLoading', ({ frameId }) => {
       if (this.#isTopFrame(frameId)) this.isLoading = true
     })
-    // Also happens after a blocked navigation, when no page loads.
+    // The browser also sends this event after a blocked navigation, when no page loads.
     this.#on<FrameEvent>('Page.frameStoppedLoading', ({ frameId }) => {
       if (this.#isTopFrame(frameId)) this.isLoading = false
     })
@@ -237,8 +244,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   /** Called when the browser asks whether the page may be closed or reloaded. */
   #handleUnload(): void {
     this.#post('Page.handleJavaScriptDialog', { accept: this.#canUnload })
-    // If the page is already loading, the user chose "Reload" in the browser's title bar menu and doesn't want to close
-    // the window. The reload was refused above, which keeps text that isn't saved yet.
+    // The page unloads when the user closes the window, but also when they choose "Reload" in the browser's title bar
+    // menu. After "Reload", the page is already loading, and the window must stay open. The reload was refused above,
+    // so no unsaved text is lost.
     if (!this.isLoading && !this.#canUnload) this.#requestClose()
   }
 
@@ -274,8 +282,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (this.isCrashed) this.#post('Page.resetNavigationHistory')
     this.isCrashed = false
 
-    // Keep the function that receives our messages in an object group of our own. Otherwise `console.clear()` in the
-    // page would release it, because the page passed it to `console.debug`.
+    // The page passed the function that receives our messages to `console.debug`, so `console.clear()` in the page
+    // would release it. Keep the function in a group of our own, which `console.clear()` doesn't affect.
     callReceiver<{ result: { objectId: string } }>('function () { return this }', { objectGroup: 'shell' }).then(
       ({ result }) => {
         receiverId = result.objectId

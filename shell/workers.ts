@@ -12,7 +12,10 @@ export interface WorkerProcess<ToWorker = unknown, FromWorker = unknown> {
   /** Sends any data that can be cloned, including bytes. Returns false if the worker has ended. */
   postMessage(message: ToWorker): boolean
   onMessage(listener: (message: FromWorker) => void): void
-  /** Called once, after the worker's last message, with its exit code or null when it was killed. */
+  /**
+   * Calls the listener once, after the worker's last message. `code` is the worker's exit code, or null if the worker
+   * was killed.
+   */
   onExit(listener: (code: number | null) => void): void
   kill(): void
 }
@@ -103,8 +106,9 @@ function forwardOutput(child: ChildProcess): void {
 }
 
 /**
- * Returns the path of a worker program's file. `program` is a path from the root of the build, or of the project in a
- * checkout. The bundler may put this code into any folder of the build, so look for the file in all parent folders.
+ * Returns the path of a worker program's file. `program` is its path without extension, from the root of the build or
+ * of the source code. The bundler may put this code into any folder of the build, so look for the file in all parent
+ * folders.
  */
 function findWorkerFile(program: string): string {
   for (let folder = import.meta.dirname; ; folder = dirname(folder)) {
@@ -116,7 +120,7 @@ function findWorkerFile(program: string): string {
   }
 }
 
-/** Only tests and development run a worker from its source. */
+/** Returns the loader for workers that run from their TypeScript source. Only tests and development need it. */
 function getTypeScriptLoader(): string {
   return pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href
 }

@@ -9,8 +9,9 @@ export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
   const callAfterPageListeners = (event: WindowEventMap[Type]) => {
     let wasCalled = false
     const callListener = () => {
-      // The option `once` would not be enough. If the event is stopped, it never reaches the window, so the listener
-      // would stay and keep the elements of a closed dialog in memory.
+      // Remove the listener here, because the option `once` isn't enough: if the event is stopped, it never reaches the
+      // window, and `once` doesn't remove the listener. The listener would then keep the elements of a closed dialog in
+      // memory.
       removeEventListener(type, callListener)
       if (!wasCalled) listener(event)
       wasCalled = true

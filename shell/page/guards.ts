@@ -3,9 +3,7 @@ import type { MainConnection } from './main-connection.ts'
 
 type SendToShell = MainConnection['sendToShell']
 
-/**
- * If the page is still open this many milliseconds after it has started a navigation, the navigation counts as failed.
- */
+/** Milliseconds after which a navigation counts as failed if the old page is still open. */
 const NAVIGATION_TIMEOUT_MS = 1000
 
 /** Keeps the page on the private origin, blocks new windows, and makes the browser ask before it closes the page. */
@@ -63,7 +61,8 @@ function opensNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   const isMainButton = event.button === 0
   const isMiddleButton = event.button === 1
   if (link.hasAttribute('download')) return false
-  // The browser doesn't open links in editable text. The editor opens them itself, unless the click selects text.
+  // A click on a link in editable text opens no new window. The browser ignores the click, and the editor opens the
+  // link itself, unless the click selects text.
   if (isMainButton && link.isContentEditable) return false
   const hasOtherTarget = link.target !== '' && link.target !== '_self'
   const isForNewWindow = event.ctrlKey || event.metaKey || event.shiftKey || hasOtherTarget
@@ -103,8 +102,9 @@ function isCommandKeyPressed({ metaKey, ctrlKey, altKey }: KeyboardEvent): boole
 const LAST_LATIN_LETTER = '\u024f'
 
 /**
- * Returns the pressed key in lower case. A key that types a letter of another alphabet counts as the Latin letter at
- * the same place of the keyboard, as it does for the browser: Control+С copies on a Russian keyboard.
+ * Returns the pressed key in lower case. If the key types a letter of another alphabet, returns the Latin letter at the
+ * same place of the keyboard. Browsers do the same: on a Russian keyboard, Control+Ф selects everything, because Ф is
+ * in the place of A.
  */
 function getShortcutKey({ key, code }: KeyboardEvent): string {
   const latinLetter = /^Key(.)$/.exec(code)?.[1]
@@ -123,7 +123,7 @@ function isUnwantedBrowserShortcut(event: KeyboardEvent, key: string): boolean {
   if (!isCommandKeyPressed(event)) return false
 
   const zoomKeys = '+-=_0'
-  // Select all, copy, paste, cut, undo and redo; with Shift, redo and paste without formatting.
+  // These keys select all, copy, paste, cut, undo and redo. With Shift, they redo and paste without formatting.
   const editingKeys = shiftKey ? 'zv' : 'acvxzy'
   const isCharacter = key.length === 1
   if (isCharacter) return !zoomKeys.includes(key) && !editingKeys.includes(key)

@@ -19,7 +19,10 @@ type Listener = (...args: unknown[]) => void
  */
 export interface MainConnection {
   ipc: PageIpc
-  /** Sends a message to the shell's code in the main process, in order with the page's requests. */
+  /**
+   * Sends a message to the shell's code in the main process. These messages and the page's requests arrive in the order
+   * in which they were sent.
+   */
   sendToShell(name: string, ...args: unknown[]): void
   onShellMessage(name: string, listener: Listener): void
   /** The main process calls this with the text of each message. */
@@ -110,7 +113,7 @@ class ListenerMap {
 /** Sends a text to the main process. */
 type Write = (text: string) => void
 
-/** Returns a promise if large bytes have to be sent before the message. */
+/** Returns a promise if large data has to be sent before the message. */
 function sendMessage(write: Write, kind: Kind, id: number, channel: string, args: unknown[]): void | Promise<void> {
   const { values, extracted } = extractNonJson(args)
   const writeMessage = (placeholders: Placeholder[]) =>
@@ -125,7 +128,10 @@ const isLarge = (bytes: Uint8Array | undefined) => bytes !== undefined && bytes.
 const createInlinePlaceholder = ({ path, bytes }: ExtractedValue): Placeholder =>
   bytes ? { path, base64: bytes.toBase64() } : { path }
 
-/** Sends the large bytes of a message, which has to follow them. Returns all placeholders for the message. */
+/**
+ * Sends the large byte arrays of a message, and returns all placeholders for the message. Send the message itself
+ * afterwards.
+ */
 async function uploadLargeBytes(write: Write, extracted: ExtractedValue[]): Promise<Placeholder[]> {
   // Copy the bytes, because the caller may change them before they are sent.
   const copies = extracted.map(({ path, bytes }) => ({ path, bytes: bytes?.slice() }))
@@ -151,7 +157,7 @@ async function uploadInSlices(write: Write, bytes: Uint8Array): Promise<string> 
   return transfer
 }
 
-/** Puts the bytes back into a message. Returns a promise if large bytes have to be fetched first. */
+/** Puts the bytes back into a message. Returns a promise if large data has to be fetched first. */
 function restoreBytes(values: unknown[], placeholders: Placeholder[]): Promise<unknown> | undefined {
   const downloads: Promise<void>[] = []
   for (const placeholder of placeholders) {
@@ -166,7 +172,7 @@ function restoreBytes(values: unknown[], placeholders: Placeholder[]): Promise<u
   return downloads.length > 0 ? Promise.all(downloads) : undefined
 }
 
-/** Fetches the large bytes of a response from their one-time URL. */
+/** Fetches a large byte array of a response from its one-time URL. */
 async function downloadBytes({ transfer, length = 0 }: Placeholder): Promise<Uint8Array> {
   const bytes = new Uint8Array(length)
   const slices = Array.from({ length: Math.ceil(length / SLICE_BYTES) }, async (_, index) => {

@@ -27,8 +27,8 @@ delete globals[shellPage.binding]
 if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   const { origin, dev } = shellPage
   const connection = connectToMain(write)
-  // Hand the function that receives messages to the main process, which can see the arguments of `console.debug`. If it
-  // were a global function, the page's scripts could call it, too.
+  // Give the main process the function that receives its messages. The main process can see the arguments of
+  // `console.debug`. If the function were global, the page's scripts could call it, too.
   console.debug(connection.receive)
 
   guardNavigation(origin, connection.sendToShell)

@@ -43,7 +43,7 @@ class WordUnderliner {
   #requestedWords: string[] = []
   #isUpdateScheduled = false
   #isTyping = false
-  /** Whether a misspelled word isn't underlined because the user is still typing it. */
+  /** True while a misspelled word isn't underlined yet, because the user is still typing it. */
   #isWordUnfinished = false
 
   constructor({ onShellMessage, sendToShell }: MainConnection) {
@@ -121,7 +121,8 @@ export function handleRightClickedWords({ onShellMessage, sendToShell }: MainCon
     sendToShell('word-clicked', clicked.word, event.clientX, event.clientY)
   })
   onShellMessage('replace-word', (text) => {
-    // If the word has been removed, nothing is selected, and the text would be inserted at the cursor.
+    // Insert the text only if the clicked word could be selected. If the word has been removed, the text would be
+    // inserted at the cursor.
     if (selectClickedWord?.()) document.execCommand('insertText', false, String(text))
   })
 }
@@ -191,7 +192,7 @@ function findClickedWord({ clientX: x, clientY: y }: MouseEvent): ClickedWord | 
   if (!(node instanceof Text) || !node.parentElement?.isContentEditable) return undefined
   const word = findWordAt(node.data, offset)
   if (!word) return undefined
-  // The caret is also placed in a word if the click was beside it. Ignore such clicks.
+  // The browser also finds a word if the user clicked beside the word. Ignore such clicks.
   const range = createRange({ node, word })
   const isHit = [...range.getClientRects()].some((box) => containsPoint(box, x, y))
   return isHit ? { word: word.text, select: () => selectRangeIfUnchanged(range, word.text) } : undefined

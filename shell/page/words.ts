@@ -1,4 +1,4 @@
-/** Scripts that put no spaces between their words can't be checked word by word. */
+/** Writing systems without spaces between words. Their text can't be checked word by word. */
 const SCRIPTS_WITHOUT_SPACES = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 'Myanmar']
 const LETTER = `(?!${SCRIPTS_WITHOUT_SPACES.map((script) => `\\p{Script=${script}}`).join('|')})[\\p{L}\\p{M}]`
 const WORD = new RegExp(`(?:${LETTER})+(?:['’](?:${LETTER})+)*`, 'gu')

@@ -78,7 +78,6 @@ function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
 const getThemeColor = (token: 'text' | 'mark', name: EditorColor) =>
   name === 'default' ? undefined : `var(--color-${token}-${name})`
 
-/** The toolbar button for the colours of the selected text. */
 export function ColorStyleButton() {
   const editor = useJournalBlockNoteEditor()
   const { tooltip } = useDictionary().formatting_toolbar.colors
@@ -125,7 +124,7 @@ export function ColorStyleButton() {
   )
 }
 
-/** The item of the drag-handle menu for the colours of all highlighted blocks. */
+/** A menu item that changes the colours of all highlighted blocks. It belongs to the menu of the drag handle. */
 export function BlockColorsMenuItem() {
   const editor = useJournalBlockNoteEditor()
   const { store: highlighted } = useExtension(HighlightedBlocksExtension)

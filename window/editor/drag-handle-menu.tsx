@@ -16,8 +16,8 @@ import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
 import { useJournalBlockNoteEditor } from './schema.ts'
 
 /**
- * The menu of actions for the block beside the drag handle. If that block is selected, they apply to all selected
- * blocks.
+ * The menu of actions for the block beside the drag handle. If this block is selected, the actions apply to all
+ * selected blocks.
  */
 export function DragHandleMenu() {
   const editor = useJournalBlockNoteEditor()

@@ -56,8 +56,8 @@ import { replaceUnknownBlocks } from './unknown-blocks.ts'
 import './editor.css'
 
 /**
- * How long a message about missing images stays at least. Uploads take a while, and without this limit the next
- * keystroke would remove the message before anyone could read it.
+ * The shortest time that a message about missing images stays visible. After a slow upload, the user may already be
+ * typing again when the message appears, and the next keystroke would remove it.
  */
 const MIN_PROBLEM_DURATION_MS = 5000
 
@@ -68,7 +68,7 @@ interface UploadedImage {
 }
 
 export interface JournalEditorProps {
-  /** Read only when the editor is created. Another document needs an editor with another `key`. */
+  /** Used only when the editor is created. To show another document, render an editor with another `key`. */
   initialContent: EntryBlock[]
   /** Called with the whole document after every change. Errors that it throws are only logged. */
   onChange: (document: EntryBlock[]) => void
@@ -89,12 +89,13 @@ export interface JournalEditorHandle {
   /** Returns the document as Markdown without its images, or null if it can't be read. */
   getMarkdown: () => string | null
   focus: () => void
-  /** Puts the cursor after the last text, where the user continues to write. */
+  /** Puts the cursor at the end of the last text, where the user continues to write. */
   focusEnd: () => void
   /** Replaces the text and keeps the cursor in place. Returns false if the editor can't show the new text. */
   replaceText: (text: EntryBlock[]) => boolean
   /**
-   * Removes these image blocks, because the entry can't contain their images. Blocks that are nested in them are kept.
+   * Removes the blocks of images that the journal has refused to store in this entry. Blocks that are nested in an
+   * image block are kept.
    */
   removeImages: (blockIds: string[]) => void
 }
@@ -181,7 +182,10 @@ interface EditorServices {
   showProblem: (text: string) => void
 }
 
-/** Creates the editor. If it doesn't support all blocks, it shows a copy of the text that must not be saved. */
+/**
+ * Creates the editor. If the text contains blocks that the editor doesn't support, the editor shows a simplified copy
+ * of the text. This copy must not be saved.
+ */
 function createEditorOrFallback(blocks: EntryBlock[], services: EditorServices) {
   try {
     return { editor: createEditor(blocks, services), isFullySupported: true }

@@ -4,8 +4,8 @@ import { prepareCopiedHtml } from './corrections/copied-html.ts'
 import type { JournalBlockNoteEditor } from './schema.ts'
 
 /**
- * Pastes text from other programs without changing its words. Returns false if there is no text, or if it was copied in
- * an entry, which BlockNote handles by itself.
+ * Pastes text from other programs without changing its words. Returns false if there is no text, or if the text was
+ * copied in an entry. BlockNote pastes such text itself.
  */
 export function pasteHtmlOrText(editor: JournalBlockNoteEditor, data: DataTransfer | null): boolean {
   const isCopiedInEntry = data?.types.includes('blocknote/html')
@@ -35,8 +35,8 @@ function replaceImagesWithLinks(markdown: string): string {
 }
 
 /**
- * Calls `paste`, and then restores the whitespace at the start and end of the text. HTML and Markdown lose it, so that
- * the first and last word would run into the words around them.
+ * Calls `paste`, and then restores the whitespace at the start and end of the text. Pasting HTML or Markdown removes
+ * this whitespace, and the first and last word would then run into the words around them.
  */
 export function pasteWithOuterWhitespace<Result>(
   editor: Pick<JournalBlockNoteEditor, 'prosemirrorState' | 'transact'>,
@@ -47,10 +47,11 @@ export function pasteWithOuterWhitespace<Result>(
   const pasteTime = Date.now()
   const result = paste()
   editor.transact((transaction) => {
-    // ProseMirror groups changes by time. With this time, one undo reverts both changes, even if `paste` was slow.
+    // ProseMirror undoes changes together if they were made at nearly the same time. Give this change the time of the
+    // paste, so that one undo reverts both, even if `paste` was slow.
     transaction.setTime(pasteTime)
-    // A URL that is pasted over selected words turns them into a link. Deselect them, or the next keystroke would
-    // replace them.
+    // If the user pastes a URL over selected words, the words become a link and stay selected. Deselect the words, or
+    // the next keystroke would replace them.
     const cursorAfterPaste = Selection.near(transaction.selection.$to, -1)
     transaction.setSelection(cursorAfterPaste)
     restoreOuterWhitespace(transaction, pasteStart, text)
@@ -79,8 +80,9 @@ function insertMissingSpace(transaction: Transaction, position: number): void {
 }
 
 /**
- * Whether the text can be pasted as Markdown without losing a word or number. Ordinary text often contains the same
- * characters: "3. May" and "12. May" on two lines would become items 1 and 2 of a list, and "2*3*2" would become "232".
+ * Whether the text can be pasted as Markdown without losing a word or number. Ordinary text often contains characters
+ * that Markdown would interpret: "3. May" and "12. May" on two lines would become items 1 and 2 of a list, and "2*3*2"
+ * would become "232".
  */
 function canPasteAsMarkdown(editor: JournalBlockNoteEditor, text: string): boolean {
   const isInTable = editor.getTextCursorPosition().block.type === 'table'
@@ -92,12 +94,13 @@ function canPasteAsMarkdown(editor: JournalBlockNoteEditor, text: string): boole
   return keepsAllText
 }
 
-/** Whether the first of the blocks keeps its type and number if they are inserted at the cursor. */
+/** Whether the first block keeps its type and list number when the blocks are inserted at the cursor. */
 function canInsertUnchanged(editor: JournalBlockNoteEditor, blocks: EntryBlock[]): boolean {
   const { block: cursorBlock, prevBlock } = editor.getTextCursorPosition()
   const firstType = blocks[0]?.type
   const startsWithList = firstType === 'numberedListItem'
-  // After other words, the first line can't become a list item or a heading, and its "1." or "#" would be lost.
+  // If text is pasted after other words, its first line can't become a list item or a heading, and its "1." or "#"
+  // would be lost.
   const isAfterText = Array.isArray(cursorBlock.content) && cursorBlock.content.length > 0
   const joinsCurrentLine = blocks.length === 1 || startsWithList
   const losesItsType = isAfterText && joinsCurrentLine && firstType !== 'paragraph'
@@ -108,20 +111,20 @@ function canInsertUnchanged(editor: JournalBlockNoteEditor, blocks: EntryBlock[]
 }
 
 /**
- * Markdown syntax that most likely means something else: the date "1. 1. 2027", a list of pros and cons with "+" and
- * "-", or the face "*_*".
+ * Text that looks like Markdown but most likely means something else: the date "1. 1. 2027", a list of pros and cons
+ * with "+" and "-", or the face "*_*".
  */
 const AMBIGUOUS_SYNTAX = /^\s*(\d+\.\s+\d+\.|\+)\s|\*_\*(?!\S)/m
 
-/** Markdown syntax that the editor no longer shows as text after it has been pasted. */
+/** Markdown syntax that disappears from the visible text when it is pasted. */
 const LINK_URL = /(?<=\])\(\w+:[^)\s]+\)/
 const CHECKBOX = /(?<=^\s*[-*] )\[[ xX]\]/
 const CODE_FENCE = /^\s*(```|~~~)(\S+(?=\s*$[\s\S]*^\s*\1))?\s*$/
 const HIDDEN_SYNTAX = new RegExp([LINK_URL, CHECKBOX, CODE_FENCE].map(({ source }) => source).join('|'), 'gm')
 
 /**
- * Returns the text as the editor shows it, with the numbers of lists. A list starts with 1, and continues its numbers
- * after other blocks between its items.
+ * Returns the text that the editor shows, including the numbers of list items. A numbered list starts with 1. If other
+ * blocks interrupt the list, its numbers continue after them.
  */
 function getVisibleText(blocks: EntryBlock[]): string {
   let text = ''
@@ -139,7 +142,7 @@ function getVisibleText(blocks: EntryBlock[]): string {
   return text
 }
 
-/** Removes possible Markdown syntax at the edges of words, and repeated whitespace. */
+/** Removes repeated whitespace, and characters at the edges of words that could be Markdown syntax. */
 function removeSyntaxAtWordEdges(text: string): string {
   return text.replaceAll('|', ' ').replace(SYNTAX_AT_WORD_EDGES, '').replace(/\s+/g, ' ').trim()
 }

@@ -23,7 +23,7 @@ export function replaceEditorText(editor: JournalBlockNoteEditor, text: EntryBlo
   return true
 }
 
-/** Returns null if the text contains blocks of a newer version. */
+/** Returns null if the text contains blocks that only a newer version of the application knows. */
 function createBlockNodes(editor: JournalBlockNoteEditor, text: EntryBlock[]): Node[] | null {
   const blocks: object[] = text.length > 0 ? text : [{ type: 'paragraph' }]
   try {
@@ -60,7 +60,10 @@ function keepCursorInText(editor: JournalBlockNoteEditor, transaction: Transacti
   else moveCursorAfterBlock(editor, editor.document.at(-1)?.id ?? '')
 }
 
-/** Returns the cursor's position in its block, which may have moved, or otherwise the place where the block was. */
+/**
+ * Returns the cursor's new position. If the cursor's block still exists, this is the same place in the block. Otherwise
+ * it is the place where the block was.
+ */
 function findNewPosition(transaction: Transaction, cursor: Cursor): number {
   const block = getNodeById(cursor.blockId, transaction.doc)
   if (!block) return transaction.mapping.map(cursor.position)
@@ -126,8 +129,8 @@ function replaceBlockContent(transaction: Transaction, block: PositionedNode, ne
 }
 
 /**
- * Replaces the differences between two nodes: the letters of a paragraph, the rows of a table, the cells of a row or
- * the paragraphs of a cell.
+ * Changes the current node into the new one, and replaces only what differs: letters of a paragraph, rows of a table,
+ * cells of a row or paragraphs of a cell.
  */
 function replaceNode(transaction: Transaction, current: PositionedNode, newNode: Node): void {
   const { node, start, end } = current
@@ -142,7 +145,7 @@ function replaceNode(transaction: Transaction, current: PositionedNode, newNode:
   else replaceTableParts(transaction, current, newNode)
 }
 
-/** Whether one node can turn into the other while its content stays in place. */
+/** Whether `node` can be changed into `newNode` without replacing its content. */
 function canKeepContent(node: Node, newNode: Node): boolean {
   if (node.type === newNode.type) return true
   return !node.isLeaf && !newNode.isLeaf && newNode.type.validContent(node.content)
@@ -167,7 +170,8 @@ function findChangedRange(oldContent: Fragment, newContent: Fragment) {
   const start = oldContent.findDiffStart(newContent)
   const ends = oldContent.findDiffEnd(newContent)
   if (start === null || !ends) return null
-  // When "al" becomes "all", the old "l" matches both from the start and from the end. Count it only once.
+  // The unchanged start and the unchanged end can overlap: when "al" becomes "all", the old "l" belongs to both. Count
+  // it only once.
   const overlap = Math.max(0, start - Math.min(ends.a, ends.b))
   return { start, oldEnd: ends.a + overlap, newEnd: ends.b + overlap }
 }
@@ -186,8 +190,8 @@ function replaceTableParts(transaction: Transaction, parent: PositionedNode, new
 }
 
 /**
- * Leaves out the parts that are unchanged at the start and end, so that only those between them are replaced, such as an
- * added row. Also returns the position where the changed parts end.
+ * Returns the parts of a table that have to be replaced, such as an added row. Unchanged parts at the start and end are
+ * left out. Also returns the position where the changed parts end.
  */
 function findChangedParts(parent: PositionedNode, newParent: Node) {
   const parts = getChildren(parent)

@@ -1,6 +1,5 @@
 import type { JournalBlockNoteEditor } from './schema.ts'
 
-/** Returns the selected blocks, or the block with the cursor if nothing is selected. */
 export function getSelectedBlocks(editor: JournalBlockNoteEditor) {
   return editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block]
 }

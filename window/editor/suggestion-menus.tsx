@@ -38,7 +38,8 @@ export function EmojiMenu() {
   const getItems = useCallback(
     async (query: string) => {
       if (!/\s/.test(query)) return getDefaultReactEmojiPickerItems(editor, query)
-      // With a space it isn't the name of an emoji, as in ":D " or "Dinner :fish and rice".
+      // Text with a space isn't the name of an emoji. The user has typed something like ":D " or "Dinner :fish and
+      // rice".
       editor.getExtension(SuggestionMenu)?.closeMenu()
       return []
     },
@@ -56,8 +57,8 @@ export function EmojiMenu() {
 }
 
 /**
- * Closes a menu that has no suggestions, and gives the key to the text. Otherwise Enter wouldn't work after a line such
- * as "yes / no" or ":-)".
+ * If the open menu has no suggestions, closes it and passes the pressed key on to the text. Otherwise Enter wouldn't
+ * work after a line such as "yes / no" or ":-)".
  */
 export function closeEmptyMenuAndForwardKey(editor: JournalBlockNoteEditor, event: KeyboardEvent): void {
   const menu = editor.getExtension(SuggestionMenu)
@@ -81,7 +82,10 @@ function forwardKeyToText({ prosemirrorView: view }: JournalBlockNoteEditor, eve
 
 const MENU_KEYS = ['Enter', 'ArrowUp', 'ArrowDown', 'PageUp', 'PageDown']
 
-/** A table can't contain other blocks. */
+/**
+ * Whether the user can insert a block at the cursor. A table can't contain other blocks, and within a word, "/" is
+ * ordinary text.
+ */
 function canInsertBlock(transaction: Transaction): boolean {
   const isInTable = transaction.selection.$from.parent.type.isInGroup('tableContent')
   return !isInTable && isAtWordStart(transaction)
@@ -107,7 +111,10 @@ function getSlashMenuItems(editor: JournalBlockNoteEditor): DefaultReactSuggesti
 
 type SlashMenuActions = Partial<Record<string, { onItemClick: () => void }>>
 
-/** Returns replacements for BlockNote's own actions, which break the undo history. */
+/**
+ * Returns the slash menu's actions that insert a divider or an image. BlockNote's own actions for this would break the
+ * undo history.
+ */
 function createDividerAndImageActions(editor: JournalBlockNoteEditor): SlashMenuActions {
   const insertBlock = (type: 'image' | 'divider') => {
     const [id] = insertTextlessBlocks(editor, [{ type }]).ids

@@ -3,7 +3,7 @@ import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
 
 /**
- * Replaces blocks that this version can't show by paragraphs with their plain text. A newer version may have added
+ * Turns blocks that this version can't show into paragraphs with the same plain text. A newer version may have added
  * blocks, links or styles that this editor doesn't know, and BlockNote would refuse the whole document. Never save the
  * result, since the original blocks would be lost.
  */

@@ -1,7 +1,7 @@
 /**
- * Saves the text of one day. Every view that shows the day, and every action that saves, finishes or deletes it or adds
- * an image, uses the same `Autosave`. This way no typed word is lost, no newer text is overwritten, and no deleted text
- * comes back.
+ * Saves the text of one day. All views of the day use the same `Autosave`, and so do all actions that save, finish or
+ * delete the day or add an image to it. This way no typed word is lost, no newer text is overwritten, and no deleted
+ * text comes back.
  *
  *     write ──▶ unsaved ──▶ saving ──▶ settled
  *                  ▲           │
@@ -29,11 +29,11 @@ const AUTOSAVE_DELAY_MS = 800
 /** The longest time that changes stay unsaved while the user types without a pause. */
 const MAX_AUTOSAVE_DELAY_MS = 5000
 
-/** The requests that a day sends to the journal. Responses must arrive in the order of the requests. */
+/** The requests that a day's `Autosave` sends to the journal. Responses must arrive in the order of the requests. */
 export interface Journal {
   /**
-   * `baseUpdatedAt` is the `updated_at` of the entry that the text is based on, or null if there was none. Returns null
-   * if the text is empty and no entry exists, since none is created then.
+   * `baseUpdatedAt` is the `updated_at` of the entry on which the text is based, or null if the day had no entry.
+   * Returns null if the day has no entry and the text is empty, because an empty text creates no entry.
    */
   save(day: DayKey, content: string, baseUpdatedAt: string | null): Promise<Entry | null>
   read(day: DayKey): Promise<Entry | null>
@@ -95,7 +95,7 @@ export class Autosave {
   /** URLs of the images that were uploaded through this `Autosave`. */
   readonly #importedUrls = new Set<unknown>()
 
-  /** In the order in which they were opened, so the last one is in front. */
+  /** The open views of the day, in the order in which they were opened. The last one is in front. */
   #views: DayView[] = []
   #activeView: DayView | null = null
   /** The views whose editors show an old text, because it has changed while another view was active. */
@@ -143,8 +143,8 @@ export class Autosave {
   }
 
   /**
-   * Lets the view in front change the text, after the text of the previous view has been saved. It doesn't wait for
-   * image uploads, so a user who returns to a day with large images can type immediately.
+   * Allows the view in front to change the text, once the text of the previous view has been saved. Image uploads may
+   * still be running then, so a user who returns to a day with large images can type immediately.
    */
   async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {
@@ -160,8 +160,8 @@ export class Autosave {
   }
 
   /**
-   * Takes over an entry that a query has read. If it is another version than the current one, the entry is read again
-   * before it is used, since the given version may be older.
+   * Receives the day's entry from a query. If its version differs from the current one, the entry is read again before
+   * it is used, because the query's version may be the older one.
    */
   receiveEntry(entry: Entry | null): void {
     if (this.#entry === undefined) {
@@ -204,8 +204,8 @@ export class Autosave {
   }
 
   /**
-   * Returns the current text merged with the stored one. Returns null if the stored text can't be read and there are no
-   * unsaved changes, and throws if there are.
+   * Returns the current text merged with the stored one. If the stored text can't be read, this throws if there are
+   * unsaved changes, and otherwise returns null.
    */
   #getMergedText(entry: Entry | null): EntryBlock[] | null {
     const storedText = parseEntryBlocks(entry?.content ?? null)
@@ -240,8 +240,8 @@ export class Autosave {
   }
 
   /**
-   * Takes over the editor's whole text after a change, and returns whether it is different. Ignores an editor that may
-   * not write any more or that has been replaced by a new one.
+   * Receives the editor's whole text after a change, and returns whether the text is new. Ignores editors that may no
+   * longer change the text, and editors that have been replaced by a new one.
    */
   updateText(text: EntryBlock[], view: DayView, editorKey: number): boolean {
     const isCurrentEditor = view === this.#activeView && editorKey === this.#editorKey
@@ -283,7 +283,7 @@ export class Autosave {
 
   /**
    * Sends the whole text immediately. It doesn't wait for an earlier save, since one lost response would then block all
-   * later saves. If a later save starts before this one ends, the returned promise settles like the later one.
+   * later saves. If another save starts before this one ends, the returned promise gets the result of that later save.
    */
   #save(): Promise<Entry | null> {
     clearTimeout(this.#timer)
@@ -357,8 +357,8 @@ export class Autosave {
   }
 
   /**
-   * Returns the images that can be the reason for a rejected save: those that the journal doesn't have yet. An image
-   * block without a URL only waits for its upload.
+   * Returns the images that may have caused the journal to reject a save: those that the journal doesn't have yet.
+   * Image blocks without a URL are left out, since they are still waiting for their upload.
    */
   #findUnknownImages(): EntryBlock[] {
     const storedImages = findImageBlocks(parseEntryBlocks(this.#stored.content) ?? [])
@@ -419,8 +419,8 @@ export class Autosave {
   }
 
   /**
-   * Saves the text and finishes exactly this version. If the entry is changed on another device in between, tries again:
-   * the next save then merges that change and shows it on the page.
+   * Saves the text and marks exactly this version of the entry as finished. If another device changes the entry in
+   * between, tries again: the next save merges that change and shows it on the page.
    */
   async #saveAndFinish(): Promise<void> {
     const entry = await this.saveEntry()
@@ -433,7 +433,8 @@ export class Autosave {
   async reopen(): Promise<void> {
     if (!this.#entry) return
     await this.#setFinished(this.#entry, false)
-    // The last save may have failed because the entry had been finished on another device.
+    // The last save may have failed because the entry had been finished on another device. The entry is open again, so
+    // try once more.
     if (this.#failure !== null) this.#saveInBackground()
   }
 

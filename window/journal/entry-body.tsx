@@ -63,7 +63,6 @@ function EntryContent({ day, date, focusReason, onClose }: EntryContentProps) {
   return <EntryEditor key={day.editorKey} day={day} focusReason={focusReason} />
 }
 
-/** Why an editor may get the focus: the page was just opened, or the previous editor had it. */
 type FocusReason = 'page-opened' | 'editor-replaced' | null
 
 /** The editor of a day. If it has the focus when it is replaced by a new one, the new editor gets the focus. */
@@ -105,7 +104,7 @@ function scrollToCursor(): void {
   if (isBelowWindow) line.scrollIntoView({ block: 'center' })
 }
 
-/** Appears with a delay (`appear-late`), since most entries are loaded before anyone could read it. */
+/** This message appears with a delay (`appear-late`), since most entries are loaded before anyone could read it. */
 function Loading({ title }: { title: string }) {
   return (
     <div role="status" className="mt-6 flex gap-3 text-ui appear-late">

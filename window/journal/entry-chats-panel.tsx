@@ -23,14 +23,14 @@ interface EntryChatsPanelProps {
 }
 
 /**
- * The panel with the chats that were started beside a day. It stays mounted when it is closed, so the chats continue in
- * the background.
+ * The panel with the chats that were started on a day's page. The panel stays mounted when it is closed, so the chats
+ * continue in the background.
  */
 export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveEntry }: EntryChatsPanelProps) {
   const chats = useEntryChats(entryId)
   const { unsent, saveQuestion } = useUnsentQuestions(date)
   const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading) || !unsent
-  // Without an entry, the list is empty instead of unknown. This closes the tabs when the entry is deleted, for
+  // If there is no entry, use an empty list and not `undefined`. The tabs then close when the entry is deleted, for
   // example on another device.
   const chatIds = useMemo(() => (entryId ? chats.data?.map((chat) => chat.id) : []), [entryId, chats.data])
   const tabs = useEntryChatTabs({ chatIds, unsent, isLoading })
@@ -123,7 +123,7 @@ interface NewChatsOptions extends Pick<EntryChatsPanelProps, 'date' | 'entryId' 
   replaceTab: (draftId: string, chatId: string) => void
 }
 
-/** Starts a chat from a draft, in the same tab. The tab can't be closed until that is done. */
+/** Turns a draft into a chat in the same tab. The tab can't be closed until the chat has started. */
 function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceTab }: NewChatsOptions) {
   const { mutateAsync: createChat } = useCreateEntryChat()
   const [starting, setStarting] = useState<readonly string[]>([])
@@ -143,7 +143,7 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
       const firstPrompt = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
       const unansweredPrompt = await startReplyOrReturnPrompt(firstPrompt)
       if (unansweredPrompt) setFirstPrompts((prompts) => [...prompts, unansweredPrompt])
-      // Render the new tab immediately. Otherwise the next frame, which focuses it, may come first.
+      // Render the new tab immediately, because it gets the focus in the next frame and has to exist by then.
       flushSync(() => replaceTab(draftId, reflection.id))
       if (wasFocused) focusTabSoon(panelId, reflection.id)
     } finally {
@@ -160,7 +160,10 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
   }
 }
 
-/** Whether the focus is in this tab. The composer loses it when it is submitted, so it can also be on the body. */
+/**
+ * Whether the focus is in this tab. The composer loses the focus when the user submits it. The focus is then on the
+ * page's body, so this counts too.
+ */
 function isTabContentFocused(panelId: string, tab: string): boolean {
   const { activeElement } = document
   const content = document.getElementById(`${panelId}-content-${tab}`)

@@ -21,7 +21,7 @@ import { useDayChats } from './use-day-chats.tsx'
 import { useSaveBeforeLeaving } from './use-save-before-leaving.ts'
 
 interface EntryPageProps {
-  /** Can't change: another day needs a component with another `key`. */
+  /** This prop must not change. To show another day, render a component with another `key`. */
   dayKey: DayKey
   onClose?: () => void
   onOpenFullPage?: () => void
@@ -41,7 +41,7 @@ export function EntryPage({
   const navigate = useNavigate()
   const close = onClose ?? (() => void navigate({ to: '/timeline', replace: true }))
   const day = useDay(dayKey)
-  // Calculated on each render, since the same `Date` can fall on another day after a change of the time zone.
+  // Calculate the date on each render. After a change of the time zone, the old `Date` could fall on another day.
   const date = parseDayKey(dayKey) ?? new Date()
   const { actions, dialog } = useEntryActions(day, close)
   const body = <EntryBody day={day} date={date} isPage={presentation === 'page'} onClose={close} />
@@ -94,7 +94,10 @@ type ActionItemsState = Pick<
   'isAnalysing' | 'canFinish' | 'isPending' | 'openActionDialog'
 >
 
-/** Returns the items of the menu. Memoized, since the title bar renders again with each new element. */
+/**
+ * Returns the items of the day's menu. They are memoized, because the title bar renders again whenever it receives a
+ * new element.
+ */
 function useActionItems({ day, entry, editor }: Day, state: ActionItemsState): ReactNode {
   const { isAnalysing, canFinish, isPending, openActionDialog } = state
   const hasEntry = Boolean(entry?.id)

@@ -54,8 +54,8 @@ function forgetSavedDay(day: DayKey): void {
 }
 
 /**
- * Publishes why a text could not be saved. While the journal is locked, every save fails: instead of that error, the
- * earlier one is kept, or a message says that the text will be saved after unlocking.
+ * Publishes why a text could not be saved. While the journal is locked, every save fails, so the error of such a save
+ * isn't shown. The user sees the previous error instead, or a message that the text will be saved after unlocking.
  */
 function publishSaveFailure(failure: string | null): void {
   const shownFailure = useSaveFailure.getState().failure

@@ -4,8 +4,8 @@ import { useSaveFailure } from './open-days.ts'
 
 /**
  * An error that is shown as long as a day's text can't be saved, even over the lock screen. It isn't part of the toast
- * queue, where a newer toast would hide it. Since it hides the queue instead, it also has to say when the window can't
- * be closed.
+ * queue, because a newer toast would hide it there. All other toasts are hidden in the meantime, so this one also has
+ * to say when the window can't be closed.
  */
 export function SaveFailureToast() {
   const failure = useSaveFailure((state) => state.failure)

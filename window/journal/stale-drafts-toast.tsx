@@ -24,7 +24,7 @@ interface StaleDraftsReminder {
   staleDraftCount: number
   hasCompletedInitialCheck: boolean
   isStaleDraftsToastOpen: boolean
-  /** Marks all stale drafts as finished and shows the result in a toast. */
+  /** Marks all stale drafts (unfinished entries of earlier days) as finished, and shows the result in a toast. */
   finishStaleDrafts(): Promise<void>
   isFinishingDrafts: boolean
   /** Reads the stale drafts again without opening the reminder. Returns whether that succeeded. */
@@ -39,7 +39,10 @@ export function useStaleDraftsToast(): StaleDraftsReminder {
   return reminder
 }
 
-/** Shows the reminder and provides its state. Also contains the `Toaster` for all toasts of the unlocked journal. */
+/**
+ * Shows the reminder of unfinished entries and provides its state. Also contains the `Toaster` for all toasts of the
+ * unlocked journal.
+ */
 export function StaleDraftsToastProvider({ children }: { children: ReactNode }) {
   const { reminder, dismiss } = useStaleDraftsReminder()
   const { isStaleDraftsToastOpen } = reminder
@@ -60,7 +63,10 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
   )
 }
 
-/** Reads the stale drafts when the journal is opened. Returns the state of the reminder, and a function to dismiss it. */
+/**
+ * When the journal is opened, reads the stale drafts: unfinished entries of earlier days. Returns the state of the
+ * reminder, and a function that dismisses the reminder.
+ */
 function useStaleDraftsReminder() {
   const [drafts, setDrafts] = useState<StaleDraft[]>([])
   const [isOpen, setIsOpen] = useState(false)
@@ -157,7 +163,8 @@ function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
 /** Finishes the drafts and shows the result in a toast. Returns the drafts that are still unfinished. */
 async function finishDrafts(drafts: StaleDraft[], finishEntries: FinishEntries): Promise<StaleDraft[]> {
   const { remainingDrafts, finishedCount } = await tryToFinishDrafts(drafts, finishEntries)
-  // Other drafts may have become stale in the meantime. Those are no failure.
+  // The remaining drafts can include some that have only become stale in the meantime. Only a draft that should have
+  // been finished counts as a failure.
   const isRequestedDraftLeft = remainingDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
   if (isRequestedDraftLeft) {
     toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_TOAST_DURATION_MS })
@@ -174,8 +181,8 @@ async function tryToFinishDrafts(drafts: StaleDraft[], finishEntries: FinishEntr
   try {
     const { success, count } = await finishEntries(drafts.map(({ id }) => id))
     if (success) return { remainingDrafts: [], finishedCount: count }
-    // Read again which drafts are left. The others may have been finished or deleted on another device, which is no
-    // error.
+    // Some drafts may have been finished or deleted on another device, which isn't an error. Read again which drafts
+    // are left.
     return { remainingDrafts: (await readStaleDrafts()) ?? drafts, finishedCount: count }
   } catch {
     return { remainingDrafts: drafts, finishedCount: 0 }
@@ -195,8 +202,8 @@ async function readStaleDrafts(): Promise<StaleDraft[] | null> {
 }
 
 /**
- * Returns the limits for stale drafts: from an earlier day, and unchanged for twelve hours. Without the second limit,
- * someone who writes past midnight would be reminded while typing.
+ * Returns the limits that make a draft stale: it belongs to an earlier day, and it hasn't been changed for twelve
+ * hours. Without the second limit, someone who writes past midnight would be reminded while typing.
  */
 export function staleDraftsCutoff(now = new Date()) {
   return { beforeEntryDate: toDayKey(now), updatedAtBefore: new Date(now.getTime() - STALE_AFTER_MS).toISOString() }

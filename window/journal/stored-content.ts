@@ -1,6 +1,5 @@
 import type { Entry } from '#shared/entries.ts'
 
-/** The content of an entry without blocks. */
 export const EMPTY_CONTENT = '[]'
 
 /**
@@ -18,8 +17,8 @@ export class StoredContent {
   }
 
   /**
-   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so no response for an
-   * earlier content can follow.
+   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so contents that were
+   * sent earlier no longer need to be remembered.
    */
   handleConfirmed(content: string, entry: Entry | null): void {
     const answeredCount = this.#unconfirmedContents.indexOf(content) + 1
@@ -28,8 +27,8 @@ export class StoredContent {
   }
 
   /**
-   * Call this when the journal has refused the content. Contents that were sent earlier stay unconfirmed, since they
-   * may have been stored.
+   * Call this when the journal has refused the content. Only this content is forgotten: the journal may have stored
+   * others that were sent earlier.
    */
   handleRejected(content: string): void {
     this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)

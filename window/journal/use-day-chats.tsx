@@ -12,9 +12,11 @@ const PANEL_ID = 'entry-chats-panel'
 
 interface DayChats {
   isOpen: boolean
-  /** The button for the title bar that opens and closes the panel. */
+  /** The title bar button that opens and closes the panel. */
   toggle: ReactNode
-  /** Not rendered until the chats are first opened, and always from then on. */
+  /**
+   * The panel is first rendered when the user opens the chats. From then on it stays rendered, even while it is closed.
+   */
   panel: ReactNode
 }
 
@@ -53,7 +55,10 @@ export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () =
   return { isOpen, toggle, panel }
 }
 
-/** Returns the button for the title bar. Memoized, since the title bar renders again with each new element. */
+/**
+ * Returns the button for the title bar. The button is memoized, because the title bar renders again whenever it
+ * receives a new element.
+ */
 function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
   const button = useRef<HTMLButtonElement>(null)
   const latestOnToggle = useRef(onToggle)
@@ -79,7 +84,10 @@ function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
   }, [isOpen])
 }
 
-/** Focuses the button again if it has lost the focus, because it moves when the panel opens or closes. */
+/**
+ * Focuses the button again if nothing has the focus. The button moves when the panel opens or closes, and can lose the
+ * focus then.
+ */
 function restoreFocus(button: RefObject<HTMLButtonElement | null>): void {
   requestAnimationFrame(() => {
     const isNothingFocused = document.activeElement === document.body

@@ -30,7 +30,7 @@ export interface Day extends DayState {
   addImage: (file: File, blockId: string) => Promise<{ name: string; url: string }>
 }
 
-/** Opens a day in the calling component. The component can't switch to another `day`, so give it a `key`. */
+/** Opens a day in the calling component. The component can't switch to another day, so use the day as its `key`. */
 export function useDay(day: DayKey): Day {
   const journal = useJournalRequests()
   const [autosave] = useState(() => getAutosave(day, journal))
@@ -57,7 +57,7 @@ export function useDay(day: DayKey): Day {
   }
 }
 
-/** Lets `Autosave` update the editor of the calling component, which counts as a view of the day. */
+/** Registers the calling component as a view of the day, so that `Autosave` can update its editor. */
 function useEditorForAutosave(autosave: Autosave) {
   const editor = useRef<JournalEditorHandle>(null)
   const [view] = useState<DayView>(() => ({
@@ -83,8 +83,8 @@ function useTextUpdates(autosave: Autosave, view: DayView, editorKey: number) {
 }
 
 /**
- * Passes each entry from the query cache to the day's `Autosave`. The first one must have been read after the page was
- * opened, so that nobody starts to type in an outdated text.
+ * Passes each new version of the day's entry from the query cache to the day's `Autosave`. The first version must have
+ * been read after the page was opened, so that nobody starts to type in an outdated text.
  */
 function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
@@ -97,10 +97,10 @@ function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
     if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
   }, [isFetchedAfterMount, refetch])
 
-  // Runs again when the day has settled, since a busy `Autosave` ignores newer entries.
+  // This effect also runs when the day has settled, since a busy `Autosave` ignores newer entries.
   useEffect(() => {
     // The cache may already hold a newer entry than the one that was rendered. While the journal is locked, every day
-    // looks empty, so that result is ignored.
+    // looks empty, so ignore the cache during that time.
     const cachedEntry = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
     if (cachedEntry !== undefined && canUseCache && isJournalOpen()) autosave.receiveEntry(cachedEntry)
   }, [autosave, cache, dataUpdatedAt, isSettled, canUseCache])

@@ -1,5 +1,6 @@
 /**
- * The open tabs of the chats beside a day. A tab contains a stored chat, or a draft that becomes one when it is sent.
+ * The open tabs of the chats beside a day. A tab contains a stored chat, or a draft. A draft becomes a stored chat when
+ * the user sends it.
  */
 
 import { useRef, useState } from 'react'
@@ -14,16 +15,19 @@ interface Tabs {
 
 interface KnownChats {
   /**
-   * The ids of the entry's chats, newest first. Undefined while they are loading. A tab whose chat isn't in this list
-   * is closed, but only once the list is loaded.
+   * The ids of the entry's chats, newest first, or undefined while they are loading. Once they are loaded, tabs whose
+   * chat isn't in this list are closed.
    */
   chatIds: string[] | undefined
-  /** The unsent text of drafts, by draft id. */
+  /** The unsent questions of new chats, by the id of their draft. */
   unsent: ReadonlyMap<string, string> | undefined
   isLoading: boolean
 }
 
-/** Starts with a tab for each known chat and unsent draft. Chats that are added later get no tab by themselves. */
+/**
+ * Manages the tabs of an entry's chats. At first, each known chat and each unsent draft has a tab. Chats that are added
+ * later don't get a tab automatically.
+ */
 export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
   const [tabs, setTabs] = useState<Tabs>()
   const lastDraftNumber = useRef(0)

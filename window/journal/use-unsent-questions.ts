@@ -7,7 +7,10 @@ import { entryReflectionsRepository } from '../data/repositories.ts'
  * deleted, even if its tab is closed.
  */
 export function useUnsentQuestions(day: DayKey) {
-  /** Undefined until it is loaded. Changed in place, since a change doesn't need to render anything. */
+  /**
+   * The map is undefined until the questions are loaded. It is changed in place, since a change doesn't need to render
+   * anything.
+   */
   const [unsent, setUnsent] = useState<Map<string, string>>()
   useEffect(() => {
     void loadUnsentQuestions(day).then(setUnsent)

@@ -9,8 +9,8 @@ import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { replaceBlockNoteIcon } from './icons.tsx'
 
-// The buttons beside blocks and tables, with which the user adds, drags and changes them. If a button also opens a
-// menu, it receives more props from the menu's trigger.
+// The buttons beside blocks and tables, with which the user adds, drags and changes them. If a button opens a menu, the
+// menu's trigger passes additional props to the button.
 
 const quietClassName = 'font-ui text-ink-ghost hover:text-ink-soft'
 

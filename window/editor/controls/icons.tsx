@@ -43,7 +43,8 @@ import {
 } from 'lucide-react'
 import { isValidElement, type ReactNode } from 'react'
 
-// Replaces BlockNote's own icons, so that all icons have the same style. Most are found by the label of their control.
+// Replaces BlockNote's own icons, so that all icons have the same style. Most icons are found by the label of their
+// button or menu item.
 
 type IconMap = Record<string, LucideIcon>
 
@@ -105,7 +106,7 @@ const getBlockIcons = ({ slash_menu: names }: Dictionary): IconMap => ({
   [names.numbered_list.title]: ListOrdered,
 })
 
-/** Icons by the `data-test` attribute of BlockNote's own icon. */
+/** Our icons. Each key is the `data-test` attribute of the BlockNote icon that is replaced. */
 const iconsByDataTest: IconMap = {
   dragHandle: GripVertical,
   dragHandleAdd: Plus,
@@ -114,25 +115,22 @@ const iconsByDataTest: IconMap = {
   extendButton: Plus,
 }
 
-/** Returns our icon for a toolbar button with this label, or the given icon if there is none. */
 export function useToolbarIcon(label: string | undefined, fallbackIcon: ReactNode): ReactNode {
   const icons = getToolbarIcons(useDictionary())
   return renderIcon(icons[label ?? ''], fallbackIcon)
 }
 
-/** Returns our icon for a menu item with this text, or the given icon if there is none. */
 export function useMenuIcon(text: ReactNode, fallbackIcon: ReactNode): ReactNode {
   const icons = getMenuIcons(useDictionary())
   return renderIcon(typeof text === 'string' ? icons[text] : undefined, fallbackIcon)
 }
 
-/** Returns our icon for a type of block, or the given icon if there is none. */
 export function useBlockTypeIcon(name: string, fallbackIcon: ReactNode): ReactNode {
   const icons = getBlockIcons(useDictionary())
   return renderIcon(icons[name], fallbackIcon)
 }
 
-/** Returns our icon instead of one of BlockNote's, or the given icon if there is none. */
+/** Returns our replacement for an icon of BlockNote, or the given icon if we have no replacement. */
 export function replaceBlockNoteIcon(icon: ReactNode): ReactNode {
   const dataTest = isValidElement<{ 'data-test'?: string }>(icon) ? icon.props['data-test'] : undefined
   return renderIcon(iconsByDataTest[dataTest ?? ''], icon)

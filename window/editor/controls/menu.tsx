@@ -17,7 +17,7 @@ import { useMenuIcon } from './icons.tsx'
 
 type MenuProps = KitProps['Generic']['Menu']
 
-/** Menus are as wide as their content, and scroll if they are higher than this. */
+/** Menus are as wide as their content. They have a maximum height, and scroll if their content is higher. */
 export const editorMenuSize = 'w-max max-h-[min(20rem,var(--available-height,calc(100vh-2rem)))]'
 
 const MenuPlacement = createContext<Placement>({})
@@ -40,7 +40,7 @@ export function EditorMenu({
 
 type BaseEvent = PointerEvent & { preventBaseUIHandler: () => void }
 
-/** Opens the menu on click instead of on mouse down, which would prevent the user from dragging a handle. */
+/** Opens the menu on click. If the menu opened on mouse down, the user couldn't drag the handle. */
 const opensOnClick = {
   onPointerDown: (event: PointerEvent) => (event as BaseEvent).preventBaseUIHandler(),
   onMouseDown: (event: React.MouseEvent) => (event as BaseEvent).preventBaseUIHandler(),

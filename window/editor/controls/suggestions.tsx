@@ -46,7 +46,10 @@ export function EditorMenuPanel({ id = 'bn-suggestion-menu', label, busy, classN
   )
 }
 
-/** Returns the id of a menu item's element. The text field refers to the selected item in `aria-activedescendant`. */
+/**
+ * Returns the id of a menu item's element. The text field's `aria-activedescendant` contains the id of the selected
+ * item.
+ */
 export const suggestionItemId = (index: number) => `bn-suggestion-menu-item-${index}`
 
 export function EditorSuggestionItem({ id, isSelected, onClick, item }: ListProps['Item']) {

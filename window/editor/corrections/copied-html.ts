@@ -7,13 +7,13 @@
  */
 
 const QUOTES_AND_CELLS = 'blockquote, td, th'
-/** Elements that are lines in a browser, but not for BlockNote. */
+/** Elements that start a new line in a browser, but not in BlockNote. */
 const UNRECOGNISED_LINES = 'center, dt, legend, main, nav, summary:not(details > *)'
 const LINES = `${QUOTES_AND_CELLS}, ${UNRECOGNISED_LINES}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
   aside, address, header, footer, form, fieldset, details, summary, figure, figcaption`
 /**
- * Elements that are lines because of their CSS. Chromium copies styles with a space after the colon, other browsers
- * without.
+ * Elements that start a new line because of their CSS. Chromium copies styles with a space after the colon, and other
+ * browsers copy them without a space.
  */
 const LINES_BY_STYLE = [': ', ':']
   .map(
@@ -212,7 +212,6 @@ function findTextNodes(node: Node): Text[] {
 
 const createLineBreak = () => document.createElement('br')
 
-/** Removes an element, but keeps its content. */
 const unwrap = (element: Element) => element.replaceWith(...element.childNodes)
 
 function replaceWithDiv(element: Element): void {

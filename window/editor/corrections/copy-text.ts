@@ -1,12 +1,12 @@
 import type { ClipboardEvent } from 'react'
 
-/** The URL of an image, which works only in this journal. */
+/** Matches the attribute with an image's URL, which works only in this journal. */
 const STORED_IMAGE_URL = / data-url="orvale-attachment:[^"]*"/g
 /** The character that BlockNote adds to each empty line. */
 const EMPTY_LINE_CHARACTER = '\ufffc'
 /**
- * The backslash that BlockNote adds to each line break within a paragraph. A backslash before an empty line or a list
- * item is at the end of a paragraph, so the user wrote it.
+ * Matches the backslash that BlockNote adds before each line break within a paragraph. A backslash at the end of a
+ * paragraph, before an empty line or a list item, was written by the user and is kept.
  */
 const ADDED_BACKSLASH = /\\\n(?!\n|\s*([*-]|\d+\.)\s)/g
 const STARTS_WITH_BLOCK = /^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/

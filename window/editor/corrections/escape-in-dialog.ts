@@ -4,8 +4,8 @@ import { Plugin } from '@tiptap/pm/state'
 
 /**
  * Lets Escape close the dialog around the editor. BlockNote would only remove the focus from the text, and anything
- * typed before a second Escape would be lost. If a menu of the editor is open, Escape closes only the menu. BlockNote
- * doesn't do that by itself within a dialog.
+ * typed before a second Escape would be lost. If a menu of the editor is open, Escape closes only that menu, which
+ * BlockNote doesn't ensure within a dialog.
  */
 export const EscapeInDialogExtension = createExtension(({ editor }) => ({
   key: 'escape-in-dialog',

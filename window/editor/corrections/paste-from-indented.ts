@@ -3,16 +3,16 @@ import { Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
 /**
- * Lets the user paste a copy that starts in an indented block and ends in a less indented one. Such a copy starts with
- * a block that has nested blocks but no text of its own. BlockNote can't insert that, and would lose the less indented
- * lines or everything.
+ * Lets the user paste lines of which the first is indented further than a later one. Such a copy starts with a block
+ * that has nested blocks but no text of its own. BlockNote can't insert that block, and would lose the less indented
+ * lines or even all lines.
  */
 export const PasteFromIndentedExtension = createExtension(() => ({
   key: 'paste-from-indented',
   prosemirrorPlugins: [new Plugin({ props: { transformPasted: unwrapTextlessFirstBlock } })],
 }))
 
-/** Replaces the first block by the blocks that are nested in it, until the copy starts with text. */
+/** Replaces the first block by its nested blocks, and repeats this until the copy starts with text. */
 function unwrapTextlessFirstBlock(slice: Slice): Slice {
   const group = slice.content.firstChild
   if (group?.type.name !== 'blockGroup') return slice

@@ -6,8 +6,8 @@ import { Plugin } from '@tiptap/pm/state'
 const MAX_LINK_LENGTH = 2000
 
 /**
- * Pastes text that contains a very long word without looking for links. BlockNote would search each word for links,
- * which takes seconds to minutes for such a word and blocks the window.
+ * Pastes text with a very long word, and doesn't look for links in it. BlockNote would search each word for links. For
+ * a very long word, this takes seconds to minutes and blocks the window.
  */
 export const PasteLongWordsExtension = createExtension(() => ({
   key: 'paste-long-words',

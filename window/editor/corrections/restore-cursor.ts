@@ -7,7 +7,8 @@ import type { EditorView } from '@tiptap/pm/view'
  * cursor before the first word, or nowhere if the day starts with a checkbox or a divider.
  *
  * Escape removes the focus from the text, so that Tab leads to the next control. If the user types after Escape, the
- * focus returns to the text, since they may only have wanted to close a menu that was already closed.
+ * focus returns to the text: they may have pressed Escape only to close a menu, without noticing that it was already
+ * closed.
  */
 export const RestoreCursorExtension = createExtension(() => ({
   key: 'restore-cursor',

@@ -19,12 +19,14 @@ export const SelectAllExtension = createExtension(() => ({
             return true
           }
           if (!(selection instanceof AllSelection)) return false
-          // BlockNote can't split this selection at Enter, and finds no word to delete in it.
+          // While the whole document is selected, BlockNote can't split a block at Enter, and finds no word to delete
+          // at Control+Backspace. Delete the selection instead.
           if (/^(Enter|Backspace|Delete)$/.test(event.key)) {
             view.dispatch(transaction.deleteSelection())
             return true
           }
-          // These keys shrink the selection letter by letter, which only works with a text selection.
+          // With Shift, these keys change the selection letter by letter. That only works with a text selection, so
+          // replace the selection of the whole document by one.
           if (event.shiftKey && /^(Arrow|Home|End|Page)/.test(event.key))
             view.dispatch(transaction.setSelection(createFullTextSelection(doc)))
           return false

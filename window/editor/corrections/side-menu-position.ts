@@ -1,8 +1,8 @@
 import type { FloatingUIOptions } from '@blocknote/react'
 
 /**
- * Centres the side menu on the first line of its block. BlockNote would calculate its position from the font sizes of
- * its own theme.
+ * Centres the side menu on the first line of the block. BlockNote would position the menu for the font sizes of
+ * BlockNote's own theme.
  */
 export const alignWithFirstLine: Partial<FloatingUIOptions> = {
   useFloatingOptions: {

@@ -7,9 +7,7 @@ import type { JournalBlockNoteEditor } from '../schema.ts'
 
 type NewBlock = Parameters<JournalBlockNoteEditor['insertBlocks']>[0][number]
 
-/**
- * Inserts the blocks at the cursor. They replace the block with the cursor if that is empty, and otherwise follow it.
- */
+/** Inserts the blocks after the block with the cursor, or in place of that block if it is empty. */
 export function insertTextlessBlocks(editor: JournalBlockNoteEditor, blocks: NewBlock[]) {
   return editor.transact(() => {
     const { block: cursorBlock } = editor.getTextCursorPosition()

@@ -1,9 +1,10 @@
 /**
  * Changes how BlockNote treats images and dividers, which can't contain the cursor:
  *
- * - Text that is typed while one of them is selected starts a new paragraph below it. BlockNote would ignore the text.
- * - A click below an image at the end of the day starts a new paragraph there. BlockNote would put the cursor above the
- *   image.
+ * - Text that is typed while an image or divider is selected starts a new paragraph below it. BlockNote would ignore
+ *   the text.
+ * - A click below an image at the end of the text starts a new paragraph there. BlockNote would put the cursor above
+ *   the image.
  * - An image or table that is pasted into text becomes a block of its own. BlockNote would nest it in the paragraph.
  * - Selected images and dividers are highlighted. The browser would highlight only text.
  */
@@ -69,12 +70,12 @@ function preventScrollOnClick(): Plugin<boolean> {
 }
 
 /**
- * Starts a paragraph after the selected block if the key is Enter or types text. Returns whether the key has been
- * handled, which isn't the case for typed text: the browser still has to insert it.
+ * Starts a paragraph after the selected block if the user presses Enter or a key that types text. Returns true only for
+ * Enter, because the browser still has to insert typed text.
  */
 function startParagraphOnTyping(editor: JournalBlockNoteEditor, event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey) return false
-  // Input methods report their keys as "Process", and accent keys as "Dead".
+  // `event.key` is "Process" while an input method is used, and "Dead" for an accent key.
   const typesText = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'
   if (!typesText && event.key !== 'Enter') return false
   startParagraphAfterCursor(editor)
@@ -82,7 +83,10 @@ function startParagraphOnTyping(editor: JournalBlockNoteEditor, event: KeyboardE
   return isHandled
 }
 
-/** If the day ends with an image or divider, starts a paragraph when the user clicks below it. Returns whether it did. */
+/**
+ * Starts a paragraph if the user clicks below an image, divider or table at the end of the text. Returns whether a
+ * paragraph was started.
+ */
 function startParagraphOnClickBelow(editor: JournalBlockNoteEditor, view: EditorView, event: MouseEvent): boolean {
   if (!view.editable || event.button !== 0 || event.target !== view.dom) return false
   const lastBlock = editor.document.at(-1)
@@ -104,8 +108,8 @@ function startParagraphAfterCursor(editor: JournalBlockNoteEditor): void {
 }
 
 /**
- * Whether pasted content starts with an image, a divider or a table. Content for a table cell never does, since
- * BlockNote has already turned it into inline text.
+ * Whether pasted content starts with an image, a divider or a table. This is always false if the cursor is in a table
+ * cell, because BlockNote has already turned the content into inline text.
  */
 function startsWithAtomOrTable(node: Node | null): boolean {
   if (!node || node.isInline || node.isTextblock) return false

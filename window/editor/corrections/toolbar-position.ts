@@ -4,8 +4,8 @@ import { NodeSelection } from '@tiptap/pm/state'
 import type { JournalBlockNoteEditor } from '../schema.ts'
 
 /**
- * Positions the toolbar and the panel of a selected image beside the image. If there is no room, because the image is
- * higher than the window, they may cover it. Selected text is never covered.
+ * Places the toolbar and the panel of a selected image beside the image. They cover the image only if it is higher than
+ * the window and leaves no room. They never cover selected text.
  */
 export function createToolbarPositionOptions(editor: JournalBlockNoteEditor): Partial<FloatingUIOptions> {
   const limiter = limitShift({ mainAxis: false })

@@ -1,6 +1,6 @@
 /**
- * Decides when typed text becomes a list. BlockNote turns every number at the start of a line into a list item, and a
- * second number into another item: of the date "24. 12. 2026" the day would be lost. Therefore:
+ * Decides when typed text becomes a list. BlockNote turns every number at the start of a line into a list number, and
+ * replaces this number if another one follows. The date "24. 12. 2026" would lose its day. Therefore:
  *
  * - Only "1." starts a numbered list.
  * - In a list item, the user may type the item's own number again.
@@ -44,7 +44,10 @@ export const TypedBulletsExtension: ExtensionFactoryInstance = (context) => {
   return { ...original, inputRules: original.inputRules?.map((rule) => ({ ...rule, find: /^\s?[-*]\s$/ })) }
 }
 
-/** Turns only ">" into a quote. BlockNote also accepts a quotation mark, which is followed by a space in French. */
+/**
+ * Turns only ">" into a block quote. BlockNote would do the same with a quotation mark and a space, but every French
+ * quotation begins with these.
+ */
 export const TypedQuotesExtension: ExtensionFactoryInstance = (context) => {
   const original = getOriginalExtension(defaultBlockSpecs.quote, context)
   return { ...original, inputRules: original.inputRules?.filter(({ find }) => find.test('> ')) }
@@ -70,8 +73,8 @@ function startsListItem(editor: JournalBlockNoteEditor, typedNumber: string): bo
 }
 
 /**
- * Returns the number that the list item with the cursor has because of its position. Returns undefined if the number
- * was typed, which is stored as `start`.
+ * Returns the number that the list item with the cursor gets from its position in the list. Returns undefined if the
+ * user typed the number. Typed numbers are stored as `start`.
  */
 function getAutomaticNumber(editor: JournalBlockNoteEditor): number | undefined {
   const { block } = editor.getTextCursorPosition()
@@ -88,8 +91,9 @@ function getShownNumber(editor: JournalBlockNoteEditor, blockId: string): number
 const LIST_MARKER = /^(?:(\d+)\.|[-*])$/
 
 /**
- * Handles a space that is typed after a number, "-" or "*" at the beginning of a numbered item. If the number isn't the
- * item's own, the item turns back into a paragraph. Returns whether the space has been inserted.
+ * Handles a space that the user types after a number, "-" or "*" at the beginning of a numbered list item. If the line
+ * is probably a date, such as "1. 5. 2027", it becomes a paragraph again. Returns whether this function has inserted
+ * the space.
  */
 function handleSpaceInListItem(view: EditorView, editor: JournalBlockNoteEditor): boolean {
   const { selection } = view.state
@@ -114,8 +118,8 @@ function findMarkerBeforeCursor({ $from: cursor, empty: isNothingSelected }: Sel
 }
 
 /**
- * Whether the list item with the cursor can become a paragraph. Only the last item can, or the items below would get new
- * numbers.
+ * Whether the list item with the cursor can become a paragraph. Only the last item can, because the items below would
+ * get new numbers. If it is the only item, its number must have been typed.
  */
 function canLeaveList(editor: JournalBlockNoteEditor): boolean {
   const { prevBlock, nextBlock } = editor.getTextCursorPosition()

@@ -33,15 +33,15 @@ function limitSyntaxToWordEdges<Spec extends typeof defaultStyleSpecs.bold | typ
 const NO_SPACE_AFTER_OPENING_SYNTAX = '(?!\\s?[*_~`]+\\s)'
 const NO_SPACE_BEFORE_CLOSING_SYNTAX = '(?<!\\s[*_~`]+ ?)'
 /**
- * The beginning of BlockNote's pattern for code. It also matches the character before the code. If that is a letter,
- * BlockNote would delete it.
+ * The beginning of BlockNote's pattern for code, which is text between backticks. The pattern also matches the
+ * character before the first backtick, and BlockNote would delete that character unless it is a space.
  */
 const CHARACTER_BEFORE_CODE = '(^|[^`])'
 const NO_WORD_BEFORE_CODE = '((?<![\\p{L}\\p{N}`]))'
 
 /**
- * Makes a pattern match only Markdown syntax at the edges of words. Otherwise two backticks that are used as
- * apostrophes would turn the text between them into code, and lose a letter: "geht`s" would become "gehs".
+ * Limits a pattern to Markdown syntax at the edges of words. Some users write backticks as apostrophes, as in "geht`s".
+ * BlockNote would turn the text between two of these into code, and delete the letter before the first one.
  */
 function limitPatternToWordEdges({ source }: RegExp): RegExp {
   const styledText = source.replace(CHARACTER_BEFORE_CODE, NO_WORD_BEFORE_CODE)

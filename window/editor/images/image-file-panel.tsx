@@ -5,7 +5,7 @@ import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
 
 const UPLOAD = 'Upload'
 
-/** The panel beside an image block in which the user adds or replaces its image. */
+/** The panel beside an image block. In this panel, the user adds or replaces the image. */
 export function ImageFilePanel({ blockId }: FilePanelProps) {
   const editor = useJournalBlockNoteEditor()
   const isShown = useEditorState({

@@ -3,12 +3,12 @@ import { parseAttachmentUrl } from '#shared/attachments.ts'
 const IMAGE_READ_ATTEMPTS = 12
 const IMAGE_READ_RETRY_MS = 1000
 
-/** The URL for an image that can't be shown, since BlockNote always expects a URL. */
+/** BlockNote always expects a URL. This empty one stands for an image that can't be shown. */
 export const IMAGE_UNAVAILABLE_PLACEHOLDER = 'data:,'
 
 /** The decrypted images of one editor. Each is read once and stays in memory until the editor is closed. */
 export interface ImageSources {
-  /** Returns the URL to display for the URL that is stored in an image block. */
+  /** Turns the URL that is stored in an image block into one that the browser can display. */
   resolve: (url: string) => Promise<string>
   /** Call this before resolving images. Returns a function that removes all of them from memory. */
   open: () => () => void
@@ -62,7 +62,8 @@ export function createImageSources(): ImageSources {
     },
 
     open() {
-      // React may unmount a component and mount it again, as it always does in development.
+      // React may unmount a component and mount it again, as it always does in development. Unmounting has aborted the
+      // old controller, so create a new one.
       if (lifetime.signal.aborted) lifetime = new AbortController()
       return () => {
         lifetime.abort()

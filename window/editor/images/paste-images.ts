@@ -41,8 +41,8 @@ export function pasteImages(
 }
 
 /**
- * Says how many images are missing. Photos from a phone often have several formats, and nobody counts whether all ten
- * have arrived.
+ * Says how many of the pasted images are missing. Photos from a phone often have different formats, and not all formats
+ * are supported. Among many photos, the user wouldn't notice that some are missing.
  */
 function describeMissingImages(missingCount: number, types: string[]): string {
   const noun = types.every(isImageType) ? 'images' : 'files'
@@ -50,7 +50,10 @@ function describeMissingImages(missingCount: number, types: string[]): string {
   return `${subject} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`
 }
 
-/** Whether the data was copied from an entry. BlockNote then pastes its image blocks with their stored URLs. */
+/**
+ * Whether the data contains images that were copied from an entry. BlockNote pastes such images itself, with their
+ * stored URLs.
+ */
 function isInternalEditorCopy(data: DataTransfer): boolean {
   return ['blocknote/html', 'text/html'].some((format) => data.getData(format).includes(ATTACHMENT_URL_PREFIX))
 }
@@ -151,8 +154,8 @@ async function uploadPastedImage(
 }
 
 /**
- * Removes the block of an image that could not be uploaded. If it had replaced an empty paragraph, the paragraph
- * returns. Blocks that are nested in it are kept.
+ * Removes the block of an image that could not be uploaded. If the block had replaced an empty paragraph, the paragraph
+ * returns. Blocks that are nested in the image block are kept.
  */
 function removeFailedImage(editor: JournalBlockNoteEditor, blockId: string, hasReplacedParagraph: boolean): void {
   editor.transact((transaction) => {

@@ -6,12 +6,12 @@ import type { JournalBlockNoteEditor } from '../schema.ts'
 export const UNSUPPORTED_IMAGE_MESSAGE = 'Use a JPEG, PNG, or WebP image.'
 
 /**
- * Ids of the blocks whose pasted images are not uploaded yet. Many images take a while, so this state is global: it is
- * still known after the user has left the day and come back.
+ * Ids of the blocks whose pasted images aren't uploaded yet. Uploading many images takes a while, so this state is
+ * global and survives when the user leaves the day and comes back.
  */
 export const usePendingImages = create<{ blockIds: string[] }>(() => ({ blockIds: [] }))
 
-/** Uploads the file and shows it in its block, if that still exists by then. */
+/** Uploads an image file and shows the image in the given block, unless the block has been removed in the meantime. */
 export async function uploadIntoBlock(editor: JournalBlockNoteEditor, blockId: string, file: File): Promise<void> {
   if (!editor.uploadFile) throw new Error('Image uploads are unavailable')
   if (file.size > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The image is larger than 25 MB')

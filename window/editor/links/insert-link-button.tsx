@@ -18,7 +18,7 @@ export function InsertLinkButton() {
       return { url: editor.getSelectedLinkUrl() ?? '', text: editor.getSelectedText(), range: { from, to } }
     },
   })
-  // The `key` creates a new button for each selection, so that its popover is closed.
+  // The `key` replaces the button when the selection changes, which closes the button's popover.
   return link && <LinkButton key={JSON.stringify(link)} {...link} />
 }
 
