@@ -147,7 +147,7 @@ async function answerAiRequest(service: Service, path: string, decrypted: Decryp
     await send(await createAiResponse(service, kind, body, disturbance, signal), disturbance)
   } catch (error) {
     if (signal.aborted) return
-    const errorResponse = reportError(error as Error, service.print)
+    const errorResponse = printErrorAndCreateResponse(error as Error, service.print)
     if (response.headersSent) response.destroy()
     else await send(errorResponse)
   }
@@ -176,7 +176,7 @@ async function createAiResponse(
 }
 
 /** Prints an error, and returns the response for it. Both texts contain nothing from the journal. */
-function reportError(error: Error, print: Service['print']): AiResponse {
+function printErrorAndCreateResponse(error: Error, print: Service['print']): AiResponse {
   const isUnknownRequest = error instanceof UnknownRequestError
   const message = isUnknownRequest ? error.message : 'The local AI service failed'
   print(isUnknownRequest ? `${message}.` : `${message}: ${describeErrorLocation(error)}`)

@@ -39,7 +39,7 @@ export function prepareDatabaseForUnlock(userId: string): Promise<DatabasePrepar
   if (runningPreparation?.userId === userId) return runningPreparation.result
   if (runningPreparation) {
     const message = 'Database preparation is already active for another user'
-    return Promise.resolve(failBeforeRestore('recovery_user_mismatch', message))
+    return Promise.resolve(createFailureBeforeRestore('recovery_user_mismatch', message))
   }
   const result = prepareDatabaseForUnlockInternal(userId).finally(() => {
     runningPreparation = null
@@ -53,10 +53,10 @@ async function prepareDatabaseForUnlockInternal(userId: string): Promise<Databas
   try {
     marker = readDatabaseRecoveryMarker()
   } catch (error) {
-    return failDuringRestore('recovery_marker_invalid', error)
+    return createFailureDuringRestore('recovery_marker_invalid', error)
   }
   if (!isUnlocked()) {
-    const fail = marker ? failDuringRestore : failBeforeRestore
+    const fail = marker ? createFailureDuringRestore : createFailureBeforeRestore
     return fail('database_open_failed', JOURNAL_LOCKED_MESSAGE)
   }
   if (marker) return continueInterruptedRestore(userId, marker)
@@ -68,7 +68,7 @@ async function prepareDatabaseForUnlockInternal(userId: string): Promise<Databas
     const hasOnlyMigrationFailed = isDatabaseOpen()
     return hasOnlyMigrationFailed
       ? replaceUnmigratableJournal(userId)
-      : failBeforeRestore('database_open_failed', error)
+      : createFailureBeforeRestore('database_open_failed', error)
   }
 }
 
@@ -77,9 +77,9 @@ async function continueInterruptedRestore(
   marker: DatabaseRecoveryMarker,
 ): Promise<DatabasePreparationResult> {
   if (marker.userId !== userId) {
-    return failDuringRestore('recovery_user_mismatch', OTHER_USER_MESSAGE)
+    return createFailureDuringRestore('recovery_user_mismatch', OTHER_USER_MESSAGE)
   }
-  const { token, failure } = await getTokenAndPreflight(userId, failDuringRestore)
+  const { token, failure } = await getTokenAndPreflight(userId, createFailureDuringRestore)
   return failure ?? restoreFromRemote(userId, token)
 }
 
@@ -91,22 +91,25 @@ async function continueInterruptedRestore(
 async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
   const isSyncIdle = getSyncManager()?.hasActiveSyncWorker() === false
   if (!isSyncIdle) {
-    return failBeforeRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
+    return createFailureBeforeRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
   }
   try {
     const hasUnsyncedRows = Object.values(countUnsyncedByTableRaw()).some((count) => count > 0)
     if (hasUnsyncedRows) {
-      return failBeforeRestore('migration_failed_with_unsynced_data', 'Local changes have not been fully synced')
+      return createFailureBeforeRestore(
+        'migration_failed_with_unsynced_data',
+        'Local changes have not been fully synced',
+      )
     }
   } catch (error) {
-    return failBeforeRestore('migration_safety_check_failed', error)
+    return createFailureBeforeRestore('migration_safety_check_failed', error)
   }
-  const { token, failure } = await getTokenAndPreflight(userId, failBeforeRestore)
+  const { token, failure } = await getTokenAndPreflight(userId, createFailureBeforeRestore)
   if (failure) return failure
   try {
     writeDatabaseRecoveryMarker(userId)
   } catch (error) {
-    return failBeforeRestore('recovery_marker_write_failed', error)
+    return createFailureBeforeRestore('recovery_marker_write_failed', error)
   }
   return restoreFromRemote(userId, token)
 }
@@ -117,7 +120,7 @@ async function replaceUnmigratableJournal(userId: string): Promise<DatabasePrepa
  */
 async function getTokenAndPreflight(
   userId: string,
-  fail: typeof failBeforeRestore,
+  fail: typeof createFailureBeforeRestore,
 ): Promise<{ token: string; failure?: undefined } | { token?: undefined; failure: DatabasePreparationResult }> {
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
@@ -144,22 +147,22 @@ async function getTokenAndPreflight(
  */
 async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
   const syncManager = getSyncManager()
-  if (!syncManager) return failDuringRestore('recovery_pull_failed', 'Sync manager is unavailable')
+  if (!syncManager) return createFailureDuringRestore('recovery_pull_failed', 'Sync manager is unavailable')
   if (syncManager.hasActiveSyncWorker()) {
-    return failDuringRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
+    return createFailureDuringRestore('recovery_sync_active', 'Cannot restore while a sync worker is active')
   }
   const restoreLocalTexts = backUpLocalTexts()
   try {
     closeDatabase()
     rmSync(requireSafeDatabaseDirectory(), { recursive: true, force: true })
   } catch (error) {
-    return failDuringRestore('recovery_delete_failed', error)
+    return createFailureDuringRestore('recovery_delete_failed', error)
   }
   try {
     initDatabase()
     restoreLocalTexts()
   } catch (error) {
-    return failDuringRestore('recovery_migration_failed', error)
+    return createFailureDuringRestore('recovery_migration_failed', error)
   }
   try {
     const result = await syncManager.restoreBeforeUnlock(userId, accessToken)
@@ -167,12 +170,12 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
       throw new Error(result.error ?? 'Remote restoration did not complete for every table')
     }
   } catch (error) {
-    return failDuringRestore('recovery_pull_failed', error)
+    return createFailureDuringRestore('recovery_pull_failed', error)
   }
   try {
     removeDatabaseRecoveryMarker()
   } catch (error) {
-    return failDuringRestore('recovery_marker_cleanup_failed', error)
+    return createFailureDuringRestore('recovery_marker_cleanup_failed', error)
   }
   return { success: true, restored: true }
 }
@@ -186,12 +189,12 @@ function requireSafeDatabaseDirectory(): string {
 }
 
 /** Logs and returns why the journal can't be opened. Nothing on this device has been deleted. */
-function failBeforeRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
+function createFailureBeforeRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
   return logAndCreateFailure(reason, cause, false)
 }
 
 /** Logs and returns why the journal can't be opened. A restore has begun, so the journal may be incomplete. */
-function failDuringRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
+function createFailureDuringRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
   return logAndCreateFailure(reason, cause, true)
 }
 

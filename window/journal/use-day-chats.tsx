@@ -39,7 +39,7 @@ export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () =
     setOpened(true)
     setOpen(true)
   }
-  const toggle = useToggleButton(isOpen, () => (isOpen ? setOpen(false) : openPanel()))
+  const toggle = useChatPanelToggle(isOpen, () => (isOpen ? setOpen(false) : openPanel()))
   const saveEntry = useCallback(() => saveEntryForChat(autosave), [autosave])
 
   const panel = wasOpened && (
@@ -59,7 +59,7 @@ export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () =
  * Returns the button for the title bar. The button is memoized, because the title bar renders again whenever it
  * receives a new element.
  */
-function useToggleButton(isOpen: boolean, onToggle: () => void): ReactNode {
+function useChatPanelToggle(isOpen: boolean, onToggle: () => void): ReactNode {
   const button = useRef<HTMLButtonElement>(null)
   const latestOnToggle = useRef(onToggle)
   latestOnToggle.current = onToggle

@@ -48,7 +48,7 @@ export interface Theme {
 }
 
 export function toChapterMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
-  const properNames = enumerateProperNames(threads)
+  const properNames = listProperNamesAfterCommas(threads)
   return moments.map((moment) => {
     const markdown = moment.content || moment.summary || moment.name || ''
     const sentences = splitIntoSentences(markdownToText(markdown)).map((sentence) => sentence.replace(/\s+/g, ' '))
@@ -75,7 +75,7 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
  * `adaptNameToSentence` that a word is a proper name. Topics such as "Running" are left out, because they aren't proper
  * names.
  */
-function enumerateProperNames(threads: ChapterSources['threads']): string {
+function listProperNamesAfterCommas(threads: ChapterSources['threads']): string {
   const names = threads.flatMap(({ name }) => name || [])
   const properNames = names.filter((name) => analyzeText(name).topics.size === 0)
   return properNames.map((name) => `, ${name}`).join('')

@@ -20,14 +20,14 @@ export function parseTruncatedJson<Value extends object>(text: string): Partial<
  * may still be invalid, and the other leaves this value out.
  */
 function closeTruncatedJson(text: string): { withLastValue: string; withoutLastValue: string } {
-  const { isInString, missingBrackets, withoutLastValue } = findOpenParts(text)
+  const { isInString, missingBrackets, withoutLastValue } = findJsonEnding(text)
   const withoutHalfEscape = text.replace(/\\(?:u[\da-f]{0,3})?$/i, '')
   const missingQuote = isInString ? '"' : ''
   return { withLastValue: withoutHalfEscape + missingQuote + missingBrackets, withoutLastValue }
 }
 
 /** Finds out what is still open at the end of truncated JSON. */
-function findOpenParts(text: string) {
+function findJsonEnding(text: string) {
   let isInString = false
   let missingBrackets = '' // closes all brackets that are open
   let withoutLastValue = '' // valid JSON with the text before the last value

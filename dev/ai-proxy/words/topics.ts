@@ -368,7 +368,7 @@ const LINE = /^(?<language>en|de|fr|zh) (?<name>[^:]+): (?<words>.+)$/
  * Parses the list of topics. Each paragraph begins with a type, and each line has the words of one language. A second
  * line in the same language begins a new topic, so that a small topic needs no paragraph of its own.
  */
-function parseTopics(): [Topic, string][] {
+function parseTopicLines(): [Topic, string][] {
   const wordsByTopic: [Topic, string][] = []
   for (const paragraph of TOPICS.trim().split('\n\n')) {
     const [type, ...lines] = paragraph.split('\n')
@@ -402,7 +402,7 @@ const DISTANCES = NUMBERS.flatMap((number) =>
 export const distanceTopic: Topic = { type: 'INTEREST', names: {}, words: [] }
 
 export const topicLexicon = new Lexicon<Topic | null>([
-  ...parseTopics(),
+  ...parseTopicLines(),
   [null, IDIOMS],
   [distanceTopic, `${DISTANCES} 5k 10k`],
 ])

@@ -15,7 +15,7 @@ let stillCount = 0
 const paintQueue = new Set<() => void>()
 let isPaintScheduled = false
 
-function paintInNextFrame(paint: () => void): void {
+function queuePaint(paint: () => void): void {
   paintQueue.add(paint)
   if (isPaintScheduled) return
   isPaintScheduled = true
@@ -62,7 +62,7 @@ export function drawStillGradient(canvas: HTMLCanvasElement, parameters: Grainie
     }
   }
 
-  const resizeObserver = new ResizeObserver(() => paintInNextFrame(paint))
+  const resizeObserver = new ResizeObserver(() => queuePaint(paint))
   resizeObserver.observe(canvas) // also reports the initial size, which draws the gradient for the first time
 
   return () => {
