@@ -19,7 +19,7 @@ export interface ModelConfig {
    * together with one question.
    */
   inputTokenLimit?: number
-  /** Whether the user can choose the model for reflections. */
+  /** Whether the user can choose this model for reflections. */
   reflectModel: boolean
   label?: string
   description?: string

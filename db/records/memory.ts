@@ -86,7 +86,6 @@ export interface RelationRow extends SyncColumns {
   id: string
   moment_id: string
   thread_id: string
-  /** The entry of the moment. */
   entry_id: string
   /** How important the moment is for the thread, from 0 to 1. */
   significance_score: number | null

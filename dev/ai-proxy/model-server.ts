@@ -58,7 +58,10 @@ function parseLocalAddress(address: string): URL {
   return url
 }
 
-/** Parses pairs of model names, such as "*=large-model,images=seeing-model". */
+/**
+ * Parses a setting such as "*=large-model,images=seeing-model". Orvale's name for a model comes before each "=", and the
+ * model server's name after it.
+ */
 function parseModelNames(pairs: string): Map<string, string> {
   const models = new Map<string, string>()
   for (const pair of pairs.split(',').filter(Boolean)) {

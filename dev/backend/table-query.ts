@@ -37,7 +37,7 @@ export class TableQuery {
     this.table = quoteName(tableName)
   }
 
-  /** Adds a value, and returns its placeholder for the SQL, such as `$2`. */
+  /** Returns the placeholder for the value in the SQL, such as `$2`. */
   addValue(value: unknown): string {
     this.values.push(value)
     return `$${this.values.length}`

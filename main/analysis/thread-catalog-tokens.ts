@@ -123,8 +123,8 @@ export function doesCatalogSurelyFit(catalog: CatalogThread[], tokenLimit: numbe
 }
 
 /**
- * Estimates how many tokens the catalog has at most, without counting them. This stops as soon as the sum exceeds the
- * limit, so a result above the limit only means that the catalog may be too long.
+ * Returns an upper bound for the number of tokens in the catalog, which is much faster than counting them. If it is
+ * above the limit, the catalog may still fit. The sum stops there, because its exact value doesn't matter any more.
  */
 function getCatalogTokenUpperBound(catalog: CatalogThread[], tokenLimit: number): number {
   let tokenUpperBound = 0

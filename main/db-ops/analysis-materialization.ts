@@ -44,7 +44,7 @@ export interface AnalysisAttempt {
 
 export interface MaterializationResult {
   touchedThreadIds: string[]
-  /** For each thread, the moments of other entries that were newly linked to it. */
+  /** The moments that were newly linked to each thread, without those of the analysed entry. */
   momentIdsByThread: Map<string, Set<string>>
 }
 

@@ -67,7 +67,8 @@ export function registerCryptoHandlers(): void {
   })
 
   handleWithWindowEvenWhenLocked('crypto:lock', async (window) => {
-    // Lock the journal even if saving fails: an unlocked journal would be worse than a lost sentence.
+    // This never throws, so the journal is locked even if saving has failed. An unlocked journal would be worse than a
+    // lost sentence.
     await savePendingEdits(window)
     lockJournal()
     return { success: true }

@@ -70,7 +70,7 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
   for (const rowId of sortByPosition(matchingRowIds, moments)) yield { rowId, score: 0 }
 }
 
-/** Returns the row ids that `moments` contains, in the order of `moments`. */
+/** Returns those of the given row ids that `moments` contains, in the order of `moments`. */
 function* sortByPosition(rowIds: number[], moments: MomentsInScope): Generator<number> {
   const positions = rowIds.map((rowId) => getPosition(moments, rowId))
   // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.

@@ -105,7 +105,7 @@ function deleteRowsFromBeforeEpoch(table: SyncedTable, ids: string[], gcEpoch: s
     .run({ ids: JSON.stringify(ids), gcEpoch })
 }
 
-/** Returns the ids of the rows that have become dirty. */
+/** Skips rows that aren't synced. Returns the ids of the rows that were marked. */
 function markSyncedRowsAsDirty(table: SyncedTable, ids: string[]): string[] {
   return getDatabase()
     .prepare<[object], string>(`

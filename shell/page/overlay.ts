@@ -158,7 +158,7 @@ function appendElement<Tag extends keyof HTMLElementTagNameMap>(
 /** Distance in pixels that a menu keeps from the edges of the window. */
 const MENU_MARGIN = 4
 
-/** Opens the menu below the pointer, or above it if there is too little space. */
+/** Places the menu below the pointer, or above it if there is too little space. */
 function moveMenuToPointer(menu: HTMLDialogElement, { x, y }: Point): void {
   const { offsetWidth: width, offsetHeight: height } = menu
   const rightmost = innerWidth - width - MENU_MARGIN

@@ -143,8 +143,8 @@ export class Autosave {
   }
 
   /**
-   * Allows the view in front to change the text, once the text of the previous view has been saved. Image uploads may
-   * still be running then, so a user who returns to a day with large images can type immediately.
+   * Lets the view in front change the text as soon as the text of the previous view is saved. This doesn't wait for
+   * image uploads. A user who returns to a day with large images can therefore type immediately.
    */
   async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {

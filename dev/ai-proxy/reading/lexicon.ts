@@ -3,7 +3,6 @@ import { normalizedWords, normalizeText } from './text.ts'
 /** Words longer than this are random letters. It would take too long to compare them with all prefixes and suffixes. */
 const MAX_WORD_LENGTH = 60
 
-/** All Chinese characters have a higher character code. */
 const LAST_CODE_BEFORE_CHINESE = 0x2e80
 
 /** Returns whether a text is Chinese, and therefore has no spaces between its words. */
