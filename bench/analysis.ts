@@ -18,7 +18,7 @@ export function measureAnalysis(): Measurement[] {
   }
 }
 
-/** Measures how long the program's checks after each save take. */
+/** Measures two searches that the program makes after each save: for moments to enrich, and for images to match. */
 function measureChecksAfterSave(): Measurement[] {
   const acceptAnyJob = () => true
   const findMoment = () => void findDerivedJob('enrichment', acceptAnyJob)

@@ -33,7 +33,7 @@ export async function measureBridge(): Promise<Measurement[]> {
   }
 }
 
-/** Handles the requests of the page in the main process. */
+/** Runs in the main process, and responds to the requests that the page sends. */
 function handleTestRequest(channel: string, args: unknown[]): unknown {
   if (channel === 'image') return IMAGE
   return channel === 'echo' ? args[0] : null

@@ -6,8 +6,8 @@ import { type Measurement, median, medianOfRuns } from './measurement.ts'
 import { createProcessorTimer } from './page-timing.ts'
 
 /**
- * Measures the page with the longest reflection of the ten-year journal, which has 250 questions and replies. Needs a
- * build (`npm run build`). The browser draws without a graphics card.
+ * Measures the page with the longest conversation in the ten-year journal: 250 questions and replies. Needs a build
+ * (`npm run build`). The browser draws without a graphics card.
  */
 export async function measureConversationPage(): Promise<Measurement[]> {
   const orvale = new Application()

@@ -56,8 +56,8 @@ async function exportJournal(path: string): Promise<void> {
 }
 
 /**
- * Saves a day's text every 20 ms. Returns the longest time that a save took, including the time for which the export
- * delayed it.
+ * Saves a day's text every 20 ms during the export. Returns the longest time that a save took, including the time for
+ * which the export delayed it.
  */
 async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<number> {
   const entry_date = findAnyDraft()?.entry_date ?? ''
@@ -72,8 +72,8 @@ async function measureSlowestSaveWhile(shouldContinue: () => boolean): Promise<n
   return slowestMs
 }
 
-/** Returns any draft, because all drafts are older than the year 9999. */
+/** Returns any draft. The search is for drafts from before the year 9999, so it finds all of them. */
 const findAnyDraft = () => getStaleDraftEntries('9999', '9999')[0]
 
-// This file was started by `measureExport` in a new process. Measure the export, and send back the results.
+// If `measureExport` has started this file in a new process, measure the export, and send back the results.
 if (process.argv[1] === import.meta.filename) process.send?.(await measureExportWhileWriting())

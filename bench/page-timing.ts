@@ -1,5 +1,3 @@
-/** Helps to measure times in a page of the browser. */
-
 import type { Page } from 'playwright-core'
 
 /**

@@ -8,7 +8,6 @@ export function readMemoryMegabytes(processId: number | undefined): number {
   return kilobytes / 1024
 }
 
-/** Returns the processor time that a running process has used so far, in milliseconds. */
 export function readProcessorTime(processId: number | undefined): number {
   return readProcess(processId).processorMs
 }

@@ -60,8 +60,8 @@ function measureWrites(longestId: string, otherIds: string[]): Measurement[] {
 }
 
 /**
- * Measures for how long a reply in the longest reflection blocks the main process. The program has to summarise the
- * older messages before each reply.
+ * Measures for how long a reply in the longest conversation with the AI blocks the main process. The program has to
+ * summarise the older messages before each reply.
  */
 async function measureLongestBlockByReply(proxyUrl: string, chatId: string): Promise<Measurement> {
   getSessionTokenService().setSession('any')

@@ -24,16 +24,16 @@ function isConnectionOfThisUser(socket: Socket): boolean {
 const ownershipCache = new WeakMap<Socket, boolean>()
 
 /**
- * Returns whether a port is free, or was opened by this user or root. If `connectedTo` is set, checks instead who has
- * opened the connection from `port` to `connectedTo`. This prevents other users of this computer from using the local
- * services, and from taking their ports to receive the journal.
+ * Returns whether a port is free, or was opened by this user or root. If `connectedTo` is set, returns instead whether
+ * this user or root has opened the connection from `port` to `connectedTo`. This prevents other users of this computer
+ * from using the local services, and from taking their ports to receive the journal.
  *
  * macOS and Windows don't tell who has opened a port, so the result is always true there.
  */
 export function isTrustedPort(port = 0, connectedTo = 0): boolean {
   if (process.platform !== 'linux') return true
-  // Trust root, who can read all files anyway. If Orvale runs in a virtual machine, the requests of a browser outside
-  // of it also arrive through root.
+  // Trust root, who can read all files anyway. If Orvale runs in a virtual machine and the browser runs outside of it,
+  // a process of root passes on the browser's requests.
   const trustedUserIds = [0, process.getuid?.()]
   return findConnectionOwnerIds(port, connectedTo).every((userId) => trustedUserIds.includes(userId))
 }

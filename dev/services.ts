@@ -165,7 +165,6 @@ async function startOrFindService<Service extends LocalServer>(
   exitWithError(`Another program uses port ${port}, which the local services need.`)
 }
 
-/** Starts a service. Returns null if it can't open its port. */
 async function startIfPortIsFree<Service>(start: () => Promise<Service>): Promise<Service | null> {
   try {
     return await start()

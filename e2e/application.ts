@@ -38,7 +38,8 @@ let sharedServices: Services | null = null
 export function startApplicationForTests(): Application {
   const application = new Application()
   beforeAll(() => application.start())
-  // If this fails, look for the full errors in the terminal. The log contains only their kinds.
+  // If this fails, look for the complete error messages in the terminal. The program's log contains only the type and
+  // the location of each error.
   afterEach(() => expect(application.takePageErrors()).toEqual([]))
   afterAll(async () => {
     await application.quit()
@@ -92,8 +93,8 @@ export class Application {
   /** Connects to the program's window. Call this again after the page, the browser or the window was replaced. */
   async connectToWindow(): Promise<void> {
     const devtoolsUrl = `http://127.0.0.1:${this.#port}`
-    // Connect Playwright only when the window is open. Playwright stops each page that opens while it is connected,
-    // which can block the program's own connection to the browser forever.
+    // Connect Playwright only when the window is open. While Playwright is connected, it pauses each page that opens,
+    // and this can block the program's own connection to the browser forever.
     await retryUntilSuccess(async () => {
       const response = await fetch(`${devtoolsUrl}/json/list`)
       const openPages = (await response.json()) as { url: string }[]
@@ -138,7 +139,8 @@ export class Application {
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
     const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (!page) throw new Error('The window did not open')
-    // Without a listener, Playwright answers dialogs itself, and a page with unsaved changes would just close.
+    // This empty listener leaves dialogs open. Without it, Playwright would answer them itself, and a page with unsaved
+    // changes would close without waiting for an answer.
     page.on('dialog', () => {})
     return page
   }

@@ -10,9 +10,7 @@ export interface Disturbance {
   /** Number of requests for which the failure is simulated. If it is missing, all requests fail. */
   times?: number
 
-  /**
-   * HTTP status of the response. Errors are encrypted, as if they came from the model and not from the service itself.
-   */
+  /** HTTP status of the response. An error is encrypted, as if the model had caused it, unless `isPlain` is set. */
   status?: number
   headers?: Record<string, string>
   /** Sent as the whole response body. */

@@ -38,7 +38,6 @@ export class ModelServerSettingError extends Error {
   }
 }
 
-/** Reads the settings for the model server. Returns null if the user hasn't named a server. */
 export function readModelServerSettings({
   ORVALE_MODEL_SERVER,
   ORVALE_MODELS = '',
@@ -393,9 +392,9 @@ function resizeEmbeddings(answer: EmbeddingsAnswer, { input }: EmbeddingsBody): 
 }
 
 /**
- * Changes the number of values in a vector to `DIMENSIONS`, and nearly keeps its angles to other vectors. If the vector
- * has fewer values, zeros are added at its end. If it has more, the surplus values are added to its first values, about
- * half of them negated.
+ * Changes the number of values in a vector to `DIMENSIONS`, so that similar vectors stay similar. A shorter vector gets
+ * zeros at its end. The surplus values of a longer vector are added to its first values, about half of them with the
+ * opposite sign.
  */
 function resizeVector(vector: number[]): number[] {
   const resized = new Array<number>(DIMENSIONS).fill(0)

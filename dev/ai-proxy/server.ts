@@ -175,7 +175,10 @@ async function createAiResponse(
   return createRuleBasedResponse(kind, body, disturbance)
 }
 
-/** Prints an error, and returns the response for it. Both texts contain nothing from the journal. */
+/**
+ * Prints an error, and returns the response for it. Neither the printed message nor the response contains text from the
+ * journal.
+ */
 function printErrorAndCreateResponse(error: Error, print: Service['print']): AiResponse {
   const isUnknownRequest = error instanceof UnknownRequestError
   const message = isUnknownRequest ? error.message : 'The local AI service failed'

@@ -83,11 +83,14 @@ const neverSettle = () => new Promise<never>(() => {})
  * and otherwise returned as the body of an error response.
  */
 let pageFailure = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | object, urlPart: '' }
-/** A column that is added to all rows from the backend, although it wasn't requested. */
+/**
+ * If this isn't empty, a column with this name is added to all rows from the backend. This simulates a malicious
+ * backend.
+ */
 let unknownColumn = ''
 /** The URLs and bodies of all requests that this process has sent, including images. */
 let sentText = ''
-/** What `sentText` contained when the last sync cycle had synced everything except the images. */
+/** Each sync cycle copies `sentText` to this variable before it syncs the images. */
 let sentBeforeImages = ''
 let upgradedRows = 0
 const bodyToText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))

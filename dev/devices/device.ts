@@ -36,7 +36,6 @@ export async function startDevice(): Promise<Device> {
   let home = ''
   let settings: DeviceSettings
 
-  /** Calls a function in the device's process. */
   const callDevice = (action: string, args: unknown[]) =>
     new Promise<never>((resolve, reject) => {
       const id = ++lastId

@@ -147,8 +147,8 @@ function updateBackendConnections({ backend, participants }: Simulation): void {
 }
 
 /**
- * Moves the clocks of all devices and of the backend forward. The backend then permanently deletes old tombstones. A
- * device that has been offline for longer can't learn of these deletions by a normal sync.
+ * Moves the clocks of all devices and of the backend forward. The backend then permanently removes rows that were
+ * deleted long ago. A device that hasn't synced since such a deletion can't learn of it by a normal sync.
  */
 async function moveClocksForward(days: number, simulation: Simulation): Promise<void> {
   const { backend, participants, log } = simulation
@@ -358,8 +358,9 @@ function describeRow(row: string): string {
 }
 
 /**
- * Throws if a sentence was lost, or if a finished entry has a text that no user has finished. Returns how many
- * sentences were written, how many came back although a user had removed them, and how many are duplicated.
+ * Throws if a sentence was lost. Also throws if an entry is marked as finished, but no user has finished it with this
+ * text. Returns how many sentences were written, how many came back after a user had removed them, and how many are
+ * duplicated.
  */
 async function checkSentences(simulation: Simulation) {
   const { participants, savedSentences, removedSentences } = simulation
@@ -383,7 +384,6 @@ function assertNothingIsLost(sentences: string[], { seed, savedSentences, remove
   if (lost.length > 0) throw new Error(`Seed ${seed}: lost ${lost}`)
 }
 
-/** Throws if no user has finished an entry with exactly these sentences. */
 function assertWasFinished(sentences: string[], { seed, finishedTexts }: Simulation): void {
   const text = sentences.join()
   if (!finishedTexts.has(text)) throw new Error(`Seed ${seed}: nobody has finished this text: ${text}`)

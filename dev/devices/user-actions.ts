@@ -66,7 +66,6 @@ onDatabaseChanged(() => {
   if (page) page.autosave.receiveEntry(readEntry(page.autosave.day))
 })
 
-/** Replaces the text in the editor with the text in the autosave. */
 function showAutosavedText(shownPage: Page) {
   shownPage.text = structuredClone(shownPage.autosave.text)
 }
@@ -250,7 +249,10 @@ export const userActions = {
     }
   },
 
-  /** Links an image to a moment and a thread, unless these links exist. Two devices may both create the same links. */
+  /**
+   * Links an image to a moment and a thread, unless this device already has these links. Another device may create the
+   * same links before the next sync.
+   */
   linkImage(position: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>
       pickAtFraction(listActiveIds(table), position),

@@ -97,7 +97,8 @@ function* createDays(size: DiarySize, firstDay: number, threads: Thread[], rando
 export function splitRandomly(total: number, days: number, random: SeededRandom): number[] {
   const totalBefore = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => totalBefore(day + 1) - totalBefore(day))
-  // Take the days in pairs, and move a random part of the count from one day of each pair to the other.
+  // The counts are nearly equal so far. Make them vary, but keep their sum: move a random number from one day of each
+  // pair to the other.
   for (let day = 0; day + 1 < days; day += 2) {
     const [count, nextCount] = counts.slice(day, day + 2) as [number, number]
     const maxShift = Math.min(5, count, nextCount)
@@ -117,7 +118,6 @@ function createThreadPicker(threads: Thread[], random: SeededRandom) {
   const futureThreads = threads.slice(LASTING_THREADS)
   let currentThreads: Thread[] = []
 
-  /** Starts the next thread if it begins on or before this day. Otherwise returns undefined. */
   const startNextThread = (day: number): Thread | undefined => {
     const [next] = futureThreads
     if (!next || next.beginsOn > day) return undefined
@@ -165,7 +165,6 @@ function createDay(date: string, threadsOfMoments: Thread[][], isDraft: boolean,
   return day
 }
 
-/** Returns the blocks of an entry: the paragraphs, and sometimes a heading and a list of notes. */
 function createBlocks(paragraphs: string[][], random: SeededRandom) {
   const headings = random.nextBoolean(0.3) ? [fillTemplate(random.pick(HEADLINES), '', random)] : []
   const notes = random.nextBoolean(0.25) ? random.shuffle(FILLERS).slice(0, 3) : []
@@ -176,7 +175,6 @@ function createBlocks(paragraphs: string[][], random: SeededRandom) {
   ]
 }
 
-/** Adds a moment to a day, with its relations to threads, and sometimes with a quote. */
 function addMoment(day: DiaryDay, threads: Thread[], sentences: string[], random: SeededRandom): void {
   const moment = createMoment(day.entry, threads, sentences, random)
   day.moments.push(moment)

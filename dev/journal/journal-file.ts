@@ -233,7 +233,8 @@ function createRowInserter(connection: Connection) {
 
 /**
  * Removes all triggers while `write` inserts rows, because this is much faster. Afterwards, it fills the full-text
- * indexes, which the triggers would have updated row by row. The change log stays empty.
+ * indexes, which the triggers would have updated row by row. The table `change_logs`, to which the triggers would also
+ * have added rows, stays empty.
  */
 function withoutTriggers(connection: Connection, write: () => void) {
   const triggers = connection

@@ -2,7 +2,7 @@
 export interface SeededRandom {
   /** Returns a number from 0 up to 1, but never 1 itself. */
   next(): number
-  /** Returns a whole number. `low` and `high` are possible results, too. */
+  /** Returns a random whole number from `low` to `high`, including both. */
   between(low: number, high: number): number
   /** Returns true with the given probability, from 0 to 1. */
   nextBoolean(probability: number): boolean

@@ -71,9 +71,9 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
 }
 
 /**
- * Returns the names of people and pets, each after a comma: ", Ana, Biscuit". A capital letter after a comma shows
- * `adaptNameToSentence` that a word is a proper name. Topics such as "Running" are left out, because they aren't proper
- * names.
+ * Returns the names of people and pets as a text such as ", Ana, Biscuit". `adaptNameToSentence` looks for names in
+ * this text: a capital letter after a comma shows that a word is a proper name. Topics such as "Running" are left out,
+ * because they aren't proper names.
  */
 function listProperNamesAfterCommas(threads: ChapterSources['threads']): string {
   const names = threads.flatMap(({ name }) => name || [])

@@ -90,7 +90,7 @@ function rateSignificance(text: string): number {
   return 1 + specialSigns.filter(Boolean).length
 }
 
-/** Answers each question with a decision: true or false, or a number for a score. */
+/** Answers each question with the result of `decide`: true or false, or a number for a score. */
 function answerQuestions(questions: DecisionQuestion[], decide: (question: DecisionQuestion) => boolean | number) {
   const answers = questions.map((question): DecisionAnswer => {
     const { name, type } = question

@@ -27,8 +27,8 @@ export function embedText(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // avoids a division by zero for a text without words
 
-  // Never rename "word", "pursuit" and "meaning" below. The journal stores these vectors, and new vectors would no
-  // longer match the stored ones.
+  // Never change "word", "pursuit" and "meaning" below. The vectors depend on them, and new vectors must match those
+  // that the journal has already stored.
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
   for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, WORD_WEIGHT)
   for (const { topic } of findTopics(words)) {

@@ -113,7 +113,7 @@ function answerFromJournal(results: ToolResults, question: string, language: Lan
   }
   const related = findRelatedMoments(words, found)
   if (related.length > 0) return formatSourceList(related, question, language, phrases.closestMatches)
-  // A search by season isn't supported: "What did I do last summer?"
+  // The service can't search by season. So don't claim that nothing was found for "What did I do last summer?".
   const asksForSeason = words.length > 0 && words.every(isSeason)
   return asksForSeason ? phrases.cannotTalk : `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
@@ -161,8 +161,8 @@ function findPeriodToSearchNext(results: ToolResults, question: string): Partial
 }
 
 /**
- * Returns whether another search may find better matches. This is the case if the last one has found some of the best
- * matches, but hasn't returned all of its results.
+ * Returns whether another search may find better matches. This is the case if the last search has found at least one of
+ * the best matches so far, but hasn't returned all of its results.
  */
 function mayFindBetterMatches(lastSearch: SearchResult | undefined, bestMatches: Source[]): boolean {
   const hasFoundBestMatch = lastSearch?.moments?.some((moment) => bestMatches.includes(moment)) ?? false

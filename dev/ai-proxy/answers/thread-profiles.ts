@@ -32,8 +32,8 @@ interface NewMoment {
 
 const MAX_MOMENT_LINES = 3
 /**
- * Maximum length of a line in bytes. The four lines of a profile then have less than 500 bytes in total, and therefore
- * never more than the 500 tokens that are allowed.
+ * Maximum length of a line in bytes. The first line of a profile is shorter, so its four lines have less than 500 bytes
+ * in total. A token has at least one byte, so a profile never exceeds the limit of 500 tokens.
  */
 const MAX_LINE_BYTES = 130
 const MAX_FIRST_LINE_BYTES = MAX_LINE_BYTES - 25
@@ -56,7 +56,7 @@ function needsNewProfile({ current_summary }: ProfiledThread, newMoments: NewMom
   const profile = current_summary.trim()
   if (!profile) return true
   const wasWrittenByThisService = profile.match(MOMENT_LINE) !== null
-  // Keep a profile that a model or the user has written, because it says more than this file could.
+  // Keep a profile that a model or the user has written, because it says more than this service could write.
   if (!wasWrittenByThisService) return false
   const lastDate = newMoments.at(-1)?.date
   return lastDate !== undefined && !profile.includes(lastDate)

@@ -23,7 +23,9 @@ export class Lexicon<Label> {
   readonly #labelsByPhrase = new Map<string, Label[]>()
   readonly #labelsByPrefix = new Map<string, Label[]>()
   readonly #labelsBySuffix = new Map<string, Label[]>()
-  /** The beginnings of all phrases. If the words read so far aren't among them, no longer phrase can match. */
+  /**
+   * The beginnings of all phrases. If the words read so far aren't among them, the search for a longer phrase can stop.
+   */
   readonly #phraseStarts = new Set<string>()
 
   constructor(lists: Iterable<readonly [Label, string]>) {

@@ -124,8 +124,8 @@ const CHINESE_REPLACEMENTS: Replacement[] = [[/我/g, '你']]
 export function toSecondPerson(text: string): string {
   const language = detectLanguage(text)
   if (language === 'zh') return replaceOutsideQuotations(text, CHINESE_REPLACEMENTS)
-  // In other languages, the verbs would also have to change. Keep the writer's own words, because wrong verbs are
-  // worse.
+  // In other languages, the verb would need another form after "you" than after "I". Keep the writer's own words,
+  // because a wrong verb would be worse.
   if (language !== 'en') return text
   const sentences = splitIntoSentences(text).map((sentence) => {
     const withSubject = startsWithDiaryVerb(sentence) ? `You ${uncapitalize(sentence)}` : sentence

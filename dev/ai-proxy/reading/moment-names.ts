@@ -74,7 +74,10 @@ function isOnlyDateOrTime(text: string): boolean {
 }
 
 const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a)'
-/** Matches "and", "und" or "et", but not after the first person in a sentence: "Ben and I", "My sister and I". */
+/**
+ * Matches "and", "und" or "et", unless it joins two people at the beginning of a sentence: "Ben and I", "My sister and
+ * I".
+ */
 const AND = `(?<!^(?:${MY} )?\\p{L}+) (?:and|und|et) `
 /** These patterns match an "and" that begins another clause, but not the one in "I ate with Tom and his sister". */
 const AND_BETWEEN_CLAUSES = [
@@ -176,7 +179,10 @@ function removeOpeners(clause: string, rules: LabelRules): string {
   return removeOpeners(shorterClause, rules)
 }
 
-/** Matches words that say that an event didn't happen. "Tom's birthday" would then be a wrong label. */
+/**
+ * Matches words that say that an event didn't happen. For "Tom's birthday was cancelled", the label "Tom's birthday"
+ * would be wrong.
+ */
 const CANCELLED =
   /(?<!\p{L})(?:cancel\p{L}*|called off|missed|skipped|postponed|abgesagt|ausgefallen|verpasst|verschoben|annul\p{L}*|raté)(?!\p{L})/iu
 

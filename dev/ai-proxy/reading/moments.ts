@@ -55,7 +55,10 @@ const countWords = (units: TextUnit[]) => analyzeText(plainTextOf(units)).words.
 
 const startsWithHeading = ([first]: TextUnit[]) => first !== undefined && isHeading(first.text)
 
-/** Returns whether the block after these units belongs to them, as after a heading or "Three good things:". */
+/**
+ * Returns whether the end of a text introduces the block after it. Headings do this, and texts such as "Three good
+ * things:".
+ */
 function announcesNextBlock(units: TextUnit[]): boolean {
   const lastText = units.at(-1)?.text ?? ''
   return isHeading(lastText) || /[:：,，]\s*$/.test(lastText)

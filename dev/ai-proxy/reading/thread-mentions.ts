@@ -22,7 +22,8 @@ export function createMentionTest({ name, type }: Thread): MentionTest {
   const words = normalizedWords(title).filter((word) => !IGNORED_WORDS.has(word))
   if (words.length === 0) return () => false
   const nameParts = title.split(/\s+/).filter((part) => part.length > 1 && !isIgnoredPart(part))
-  // Requests for a chapter don't contain the types of threads.
+  // Requests for a chapter (the story of a month) don't contain the threads' types. In this case, the name has to show
+  // whether the thread is about a person.
   const isPerson = type ? type === 'RELATIONSHIP' : nameParts.some(isFirstName)
   const mayBeWorkplace = !type || type === 'WORK'
   const topics = [...analyzeText(title).topics]

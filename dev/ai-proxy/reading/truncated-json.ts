@@ -26,7 +26,7 @@ function closeTruncatedJson(text: string): { withLastValue: string; withoutLastV
   return { withLastValue: withoutHalfEscape + missingQuote + missingBrackets, withoutLastValue }
 }
 
-/** Finds out what is still open at the end of truncated JSON. */
+/** Finds the quotation mark and the brackets that are missing at the end of truncated JSON. */
 function findJsonEnding(text: string) {
   let isInString = false
   let missingBrackets = '' // closes all brackets that are open

@@ -12,7 +12,7 @@ export interface LabelRules {
   beforeVerb: RegExp
   /** Words that can't be part of an event's name, such as "a", "had" and "with". */
   neverBeforeEvent: Set<string>
-  /** Matches the beginning of a label that says little, such as "It was". */
+  /** Matches vague words at the beginning of a label, such as "It was". */
   vagueStart: RegExp
   /** Words with which a label can't end, such as "with" and "the". */
   neverAtEnd: Set<string>

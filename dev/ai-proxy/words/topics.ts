@@ -396,8 +396,8 @@ const DISTANCES = NUMBERS.flatMap((number) =>
 ).join(' ')
 
 /**
- * The topic of a distance such as "six kilometres". A distance counts as running, unless the text also mentions a
- * bicycle or a hike, for example.
+ * Stands for a distance such as "six kilometres". `findTopics` replaces it with the topic of running, unless the text
+ * also mentions a bicycle or a hike, for example.
  */
 export const distanceTopic: Topic = { type: 'INTEREST', names: {}, words: [] }
 
