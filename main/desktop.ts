@@ -1,5 +1,6 @@
 /**
- * Creates the desktop shell, which shows the program's pages in the user's browser, and limits what the pages may do.
+ * Creates the desktop shell, which shows the program's pages in the user's browser. Also decides what these pages are
+ * allowed to do.
  */
 
 import { readFileSync } from 'node:fs'
@@ -16,9 +17,10 @@ import { findMisspelledWords } from './window/spelling.ts'
 const log = createLogger('WindowManager')
 
 /**
- * Browser arguments for development that block the internet, except for the one frame that comes from another server.
- * All other requests to the internet go to a proxy that doesn't exist. Otherwise, the browser would contact its maker
- * at each start, and also to check whether a typed password is known to be stolen.
+ * Browser arguments that block the internet during development. Only the AI service's verification center is still
+ * loaded, which the window shows in a frame. All other requests to the internet go to a proxy that doesn't exist.
+ * Without this, the browser would contact its vendor at each start, and also to check whether a typed password is known
+ * to be stolen.
  */
 const BLOCK_INTERNET_ARGS = [
   '--proxy-server=127.0.0.1:1',

@@ -26,7 +26,7 @@ export const getAppDataPath = () => resolveAppDataPath(homedir(), process.platfo
 export const getUserCachePath = () => join(getAppDataPath(), 'user-cache.json')
 export const getOnboardingCachePath = () => join(getAppDataPath(), 'onboarding-cache.json')
 export const getRememberedCredentialPath = () => join(getAppDataPath(), 'remembered-credential.bin')
-/** Earlier versions stored the words that the user has added to the dictionary in this file. */
+/** In earlier versions, this file contained the words that the user had added to the dictionary. */
 export const getOwnWordsPath = () => join(getAppDataPath(), 'own-words.txt')
 export const getDatabaseRecoveryMarkerPath = () => join(getAppDataPath(), 'database-recovery.json')
 

@@ -17,9 +17,9 @@ import {
 } from './citations.ts'
 
 /**
- * Pattern for the "[" at the beginning of a link. If several "[" follow without a "]" between them, it only matches the
- * first one. Otherwise the program would look for the end of a link after each of them, and would hang for seconds when
- * a model repeats "[" in an endless loop.
+ * Pattern for the "[" at the beginning of a link. If a text has several "[" without a "]" between them, the pattern
+ * only matches the first one. Otherwise the program would look for the end of a link after each "[", and would hang for
+ * seconds when a model repeats "[" in an endless loop.
  */
 export const LINK_START_PATTERN = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
 const ANCHOR = String.raw`${LINK_START_PATTERN}([^\]\r\n]*?)\]`
@@ -62,7 +62,6 @@ export function getCitationMarkerKeys(text: string): Set<string> {
   return new Set([...getCitationAnchorMarkers(text).map(({ key }) => key), ...keysWithoutAnchor])
 }
 
-/** Returns the citations that the text really uses. */
 export function filterCitationsForContent(text: string, citations: ReflectionCitation[]): ReflectionCitation[] {
   const usedKeys = getCitationMarkerKeys(text)
   if (usedKeys.size === 0) return []
@@ -118,8 +117,8 @@ function removeMarkersWithSeveralKeys(text: string): string {
 }
 
 /**
- * Replaces each citation with the words that it links. The last citation may still be incomplete, because the AI is
- * writing it.
+ * Replaces each citation with the words that it links. This also works for an incomplete citation at the end of a text
+ * that the AI is still writing.
  */
 export function citationContentToPlainText(text: string): string {
   const toAnchor = (_marker: string, anchor: string) => anchor.trim()
@@ -178,8 +177,8 @@ function unlinkCitationKeys(text: string): string {
 }
 
 /**
- * Removes each key after a clause. If the key belongs to a known source, the last words of the clause become a link to
- * it.
+ * Removes each key that follows a clause, such as the "[S3]" in "we went home [S3]". If the key belongs to a known
+ * source, the last words of the clause become a link to that source.
  */
 function linkClausesBeforeKeys(text: string, knownKeys: ReadonlySet<string>): string {
   return text.replace(BARE_CITATION_REFERENCE_PATTERN, (_match, clauseStart: string, clause: string, key: string) => {

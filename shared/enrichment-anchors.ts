@@ -1,6 +1,6 @@
 /**
- * Finds the words of a moment that can become links to its threads. These are only the names of the threads, as whole
- * words.
+ * Finds the names of a moment's threads in the text of the moment, so that these words can become links to the threads.
+ * Names inside longer words don't count.
  */
 
 export interface EnrichmentAnchor {
@@ -23,13 +23,15 @@ export function enrichmentAnchorCandidates(content: string, threads: NamedThread
   })
 }
 
-/** Matches a name in any case, but not inside a longer word. */
+/** Matches a name in upper or lower case, but not inside a longer word. */
 function wholeNamePattern(name: string): RegExp {
   const escapedName = name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
   return new RegExp(String.raw`(?<![\p{L}\p{N}_])${escapedName}(?![\p{L}\p{N}_])`, 'giu')
 }
 
-/** Returns the links that the AI has chosen, without duplicates and without links that aren't allowed. */
+/**
+ * Returns the links that the AI has chosen. Leaves out duplicates, and links whose words aren't the name of the thread.
+ */
 export function constrainEnrichmentAnchors<Annotation extends EnrichmentAnchor>(
   content: string,
   threads: NamedThread[],

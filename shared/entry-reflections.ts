@@ -93,8 +93,8 @@ export function replaceFocusedWriting(content: string, focusedMarkdown: string):
 }
 
 /**
- * Returns the text of the element `name`, which is written as a JSON string. Returns null if the element is missing or
- * its JSON is invalid.
+ * Returns the text between the opening and the closing tag with this name. It is written there as a JSON string.
+ * Returns null if a tag is missing or the JSON is invalid.
  */
 function readElement(content: string, name: string): string | null {
   const [, afterOpeningTag] = splitAtFirst(content, `<${name}>`) ?? []

@@ -84,9 +84,9 @@ function foldWithOriginalPositions(text: string, foldCharacter = removeAccents):
 }
 
 /**
- * In some texts, an accent is a character of its own, after its letter. This function extends the range of the letter,
- * so that the range includes the accent. The folded letter can consist of several code units, and each of them gets the
- * new end.
+ * In some texts, an accent is a separate character after its letter. This function extends the letter's range in the
+ * original text, so that the range includes the accent. If the folded letter has several code units, the end is changed
+ * for all of them.
  */
 function extendPreviousCharacter(originalEnds: number[], previousEnd: number, newEnd: number): void {
   for (let unit = originalEnds.length - 1; originalEnds[unit] === previousEnd; unit--) originalEnds[unit] = newEnd
@@ -106,8 +106,8 @@ const removeAccents = (character: string) => {
 const ACCENTS = /(?![\u0700-\uffff])\p{M}/gu
 
 /**
- * Characters that searches treat like a more common one: the Greek ς and the Turkish ı, which have the same capital
- * letters as σ and i, and the apostrophe and the space that web pages often use.
+ * Characters that a search treats like more common ones. The Greek ς and the Turkish ı have the same capital letters as
+ * σ and i. The curly apostrophe and the non-breaking space are common in text from web pages.
  */
 const SIMPLER_CHARACTERS: Record<string, string> = { ς: 'σ', ı: 'i', '’': "'", '\xa0': ' ' }
 

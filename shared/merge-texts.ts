@@ -2,8 +2,8 @@
  * Merges two versions of a day's text, so that nothing is lost that the user wrote in either of them.
  *
  * The editor gives each block a permanent id, so each block is compared with the block of the same id. The order of the
- * blocks comes from the newer text. Blocks that only the older text has are inserted at the same place, after the
- * blocks that the newer text has added there. So the new lines of both texts don't alternate.
+ * blocks comes from the newer text. A block that only the older text has is inserted at its old place. If the newer
+ * text has added blocks at this place, they come first, so that the added lines of the two texts aren't mixed.
  */
 
 import { type EntryBlock, walkBlocks } from './entry-document.ts'
@@ -68,8 +68,9 @@ function mergeLists(merge: MergedBlocks, newerList: EntryBlock[], olderList: Ent
 }
 
 /**
- * Finds the blocks that the older text adds to a list. `addedBefore` contains the blocks to insert before a block of
- * the newer text, by the id of that block. `addedAtEnd` contains the blocks for the end of the list.
+ * Finds the blocks that the merged list takes over from the older text, and their places. `addedBefore` contains the
+ * blocks that belong before a block of the newer text, by the id of that block. `addedAtEnd` contains the blocks for
+ * the end of the list.
  */
 function groupAddedBlocks(merge: MergedBlocks, newerList: EntryBlock[], olderList: EntryBlock[]) {
   const newerIds = new Set(newerList.map(idOf))
@@ -86,9 +87,9 @@ function groupAddedBlocks(merge: MergedBlocks, newerList: EntryBlock[], olderLis
 }
 
 /**
- * Returns the blocks that a block of the older text adds to the merged text. If the newer text also has this block,
- * nothing is added, unless the two versions couldn't be merged. In that case, a copy of the older version is added,
- * with its own id.
+ * Returns what the merged text takes over from a block of the older text. If both texts have this block, this is
+ * normally nothing, because its two versions have been merged. If they couldn't be merged, it is a copy of the older
+ * version, with an id of its own.
  */
 function findAddedBlocks(merge: MergedBlocks, block: EntryBlock): EntryBlock[] {
   const { newerBlocks, mergedBlocks, copies } = merge
@@ -99,7 +100,7 @@ function findAddedBlocks(merge: MergedBlocks, block: EntryBlock): EntryBlock[] {
   return blockOrChildren(mergedBlocks.get(id), addedChildren)
 }
 
-/** Merges the blocks of both texts, but not their order. */
+/** Merges the blocks of the newer and the older text. `mergeLists` then puts the merged blocks in order. */
 function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById): MergedBlocks {
   const { mergedBlocks, copies } = mergeSharedBlocks(commonBlocks, newerBlocks, olderBlocks)
   const onlyInNewer = findNewBlocks(newerBlocks, olderBlocks, commonBlocks)
@@ -122,7 +123,8 @@ function mergeSharedBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, ol
     mergedBlocks.set(id, merged ?? newerBlock)
     if (merged) continue
     const copyId = createCopyId(olderBlock)
-    // One of the texts may already contain the copy from an earlier merge. It may have been edited since, so keep it.
+    // One of the texts may already contain this copy from an earlier merge. The user may have edited that copy since
+    // then, so keep it and don't add a new one.
     const isAlreadyCopied = newerBlocks.has(copyId) || olderBlocks.has(copyId)
     if (!isAlreadyCopied) copies.set(id, { ...olderBlock, id: copyId })
   }
@@ -130,12 +132,12 @@ function mergeSharedBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, ol
 }
 
 /**
- * Adds blocks to the merged text. If the merged text already has another version of a block, the two are merged if
- * possible, so that the same text doesn't appear twice. Their ids can differ, because another device may have merged
- * the same texts before.
+ * Adds blocks to the merged text. If the merged text already has another version of a block, the two versions are
+ * merged if possible, so that the same text doesn't appear twice. The two versions can have different ids, because an
+ * earlier merge may have stored one of them as a copy with a new id.
  */
 function addBlocks(mergedBlocks: BlocksById, newBlocks: EntryBlock[]): void {
-  /** For the id of each original block, the ids of this block and its copies in the merged text. */
+  /** Maps the id of each original block to the ids that the block and its copies have in the merged text. */
   const versionIds = new Map<string, string[]>()
   for (const id of mergedBlocks.keys()) {
     versionIds.set(originalIdOf(id), [...(versionIds.get(originalIdOf(id)) ?? []), id])
@@ -159,8 +161,8 @@ function mergeWithAny(versions: EntryBlock[], block: EntryBlock): EntryBlock | n
 }
 
 /**
- * Returns the blocks that are in `blocks`, but not in `otherBlocks`. Leaves out a block that was deleted from the other
- * text, unless the user has added something to it in this text.
+ * Returns the blocks that are in `blocks`, but not in `otherBlocks`. A block that was deleted from the other text is
+ * only included if the user has added something to it in this text.
  */
 function findNewBlocks(blocks: BlocksById, otherBlocks: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
   const newBlocks: EntryBlock[] = []

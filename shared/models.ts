@@ -149,10 +149,6 @@ export function isReflectReasoningEffortSupported(model: string, effort: string)
   return getReflectReasoningEffortOptions(model).some(({ value }) => value === effort)
 }
 
-/**
- * Returns the given effort if the model supports it. Otherwise returns the default effort. If the model doesn't support
- * that either, returns the model's highest effort.
- */
 export function normalizeReflectReasoningEffort(model: string, effort?: string | null): ReflectReasoningEffort {
   const supportedEfforts = getReflectReasoningEffortOptions(model).map(({ value }) => value)
   const requestedEffort = supportedEfforts.find((value) => value === effort)

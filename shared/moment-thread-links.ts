@@ -10,16 +10,15 @@ const MAX_THREAD_IDS_PER_LINK = 32
 const MAX_THREAD_ID_LENGTH = 128
 
 /**
- * Matches a Markdown link to threads. The groups are its text, which can contain escaped characters, and its URL. The
- * text can't contain an unescaped "[". Otherwise a "[" from earlier in the text would be read as the beginning of the
- * link.
+ * Matches a Markdown link to threads. The first group is the link's label, which can contain escaped characters, and
+ * the second group is its URL. The label can't contain an unescaped "[". Otherwise the match could begin at an earlier
+ * "[" that doesn't belong to the link.
  */
 const MOMENT_THREAD_MARKDOWN_LINK_PATTERN = new RegExp(
   String.raw`\[((?:\\.|[^[\]\\])*)\]\((${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\?[^)\s]*)\)`,
   'g',
 )
 
-/** Returns the id without spaces around it, or null if it can't be the id of a thread. */
 export function cleanThreadId(value: unknown): string | null {
   const id = typeof value === 'string' ? value.trim() : ''
   return id && id.length <= MAX_THREAD_ID_LENGTH ? id : null
@@ -64,7 +63,6 @@ export function undoMomentThreadLinks(markdown: string): string {
 const escapeMarkdownLinkText = (text: string) => text.replace(/[\\[\]*_`~]/g, '\\$&')
 const unescapeLinkText = (text: string) => text.replace(/\\([\\[\]*_`~])/g, '$1')
 
-/** Returns a Markdown link to the threads. Without a valid thread id, returns the text unchanged. */
 export function createMomentThreadLink(text: string, threadIds: string[]): string {
   const href = createMomentThreadHref(threadIds)
   return href ? `[${escapeMarkdownLinkText(text)}](${href})` : text

@@ -60,7 +60,7 @@ export interface ThreadMomentPage {
   totalCount: number
 }
 
-/** `summary` is null if the request contains a range of days. */
+/** A moment in the timeline of a thread. `summary` is null if the timeline was requested for a range of days. */
 export type ThreadTimelineMoment = Pick<
   MomentRow,
   'id' | 'name' | 'summary' | 'date' | 'updated_at' | 'significance' | 'significance_score'

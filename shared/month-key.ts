@@ -18,7 +18,8 @@ export function isCompletedMonth(monthKey: unknown, now = new Date()): monthKey 
 export function getMonthDateBounds(monthKey: MonthKey): { fromDate: DayKey; toDate: DayKey } {
   if (!isMonthKey(monthKey)) throw new Error(`Invalid month key: ${monthKey}`)
   const [year = 0, month = 0] = monthKey.split('-').map(Number)
-  // `Date.UTC` counts months from 0, so `month` is the next month here. Its day 0 is the last day of this month.
+  // `Date.UTC` counts months from 0, so `month` means the month after `monthKey` here. Day 0 of that month is the last
+  // day of the month `monthKey`.
   const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate()
   return { fromDate: `${monthKey}-01`, toDate: `${monthKey}-${lastDay}` }
 }

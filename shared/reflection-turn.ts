@@ -67,7 +67,7 @@ export type ReflectionTurnStart =
   | { success: true; turn: ReflectionTurnSnapshot }
   | { success: false; error: { code: 'turn_start_failed'; message: string } }
 
-/** The preview of a part of the journal to which a message links. */
+/** A preview of a part of the journal, such as a moment, that the user has linked in a message. */
 export interface ReflectionContextPreview {
   content: string
   truncated: boolean

@@ -20,7 +20,8 @@ const SHORT_MONTH = 'Jan|Feb|M[aä]r|Apr|Jun|Jul|Aug|Sept?|O[ck]t|Nov|De[cz]'
 const NO_SENTENCE_END = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
     '(?:Dr|Prof|Mrs?|Mme|St|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
-    // Titles, but not units as in "Ran for 1 hr. Then bed."
+    // Titles, such as the German "Hr." for "Mr". After a number, the same letters are a unit, and the full stop can end
+    // the sentence, as in "Ran for 1 hr. Then bed."
     '(?<!\\d )(?:Ms|Fr|Hr)\\.',
     '(?:approx|kl|op|pp?|vol)\\.(?=\\s+\\d)',
     // Initials and abbreviations such as "J. R. Ewing" and "z. B.", but not "We met at Joe's. J. paid."
@@ -58,8 +59,9 @@ function splitLine(line: string): string[] {
 }
 
 /**
- * Replaces each full stop that doesn't end a sentence by "X", and some that do by "!", so that the segmenter splits the
- * line at the right places. The result has the same length as the line, so the positions of the sentences are the same.
+ * Prepares a line so that the segmenter splits it at the right places. Each full stop that doesn't end a sentence
+ * becomes "X". Each full stop that ends a sentence, but that the segmenter would miss, becomes "!". The result has the
+ * same length as the line, so the positions of the sentences are the same.
  */
 function replaceAmbiguousFullStops(line: string): string {
   const withoutFalseEnds = line.replace(NO_SENTENCE_END, (match) => match.replaceAll('.', 'X'))

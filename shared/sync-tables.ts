@@ -86,13 +86,16 @@ export const SYNCED_COLUMNS: ReadonlyMap<SyncedTable, readonly string[]> = new M
   SYNC_TABLES.map(({ name, pullColumns }) => [name, pullColumns.split(',')]),
 )
 
-/** The columns that identify a row besides its id. A table can only have one row with the same values in them. */
+/**
+ * The columns that identify a row, in addition to its id. Two rows of a table can't have the same values in all of
+ * these columns.
+ */
 export const NATURAL_KEYS: {
   [Table in SyncedTable]?: {
     columns: string[]
     /**
-     * Whether deleted rows count as well. If a deleted row has the same values in these columns, the program restores
-     * it instead of creating a second row.
+     * Whether the values in these columns must also be unique among deleted rows. If a deleted row has the same values,
+     * the program restores it instead of creating a second row.
      */
     includesDeletedRows?: true
   }

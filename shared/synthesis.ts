@@ -86,8 +86,8 @@ export interface ChapterGalleryOptions {
 export interface SaveChapterGalleryInput {
   period: SynthesisPeriod
   /**
-   * The id of the chapter's section (scene) whose images the user has chosen. If this section no longer exists, the id
-   * of the gallery that the user saved for it.
+   * The id of the section (scene) of the chapter for which the user has chosen images. If the chapter no longer has
+   * this section, this is the id of the gallery that the user saved for it earlier.
    */
   targetId: string
   /**

@@ -7,7 +7,7 @@
 interface WatchedTable {
   table: string
   /**
-   * Maps columns of `change_logs` to the columns of `table` that their values come from. `entity_id` isn't listed,
+   * For each column of `change_logs`, the column of `table` from which its value is copied. `entity_id` isn't listed,
    * because it always gets the row's id.
    */
   copied: Record<string, string>

@@ -24,7 +24,7 @@ export const SPEED_INDEXES: readonly string[] = [
     where deleted_at is null`,
   `create index if not exists speed_moments_list on moments (date, id, name, significance_score, significance)
     where deleted_at is null`,
-  // Finds stale chapters without reading their long texts.
+  // With this index, SQLite finds stale chapters without reading their long texts.
   `create index if not exists speed_syntheses_list
     on syntheses (period_kind, is_stale, period_key, id, updated_at, prompt_version) where deleted_at is null`,
   // These two indexes are for queries that the analysis repeats all the time.
@@ -32,7 +32,7 @@ export const SPEED_INDEXES: readonly string[] = [
     where status = 'running' and deleted_at is null`,
   `create index if not exists speed_entry_analysis_version on entry_analysis (version, entry_id)
     where status = 'done' and deleted_at is null`,
-  // Finds vectors of an older model without reading the vectors, which have 3 kB each.
+  // With this index, SQLite finds vectors of an older model without reading the vectors, which have 3 kB each.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
   // After every save, the program checks whether the analysis can process any moments or images now. These two indexes

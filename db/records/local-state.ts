@@ -25,7 +25,8 @@ export const RELATIONS_AWAITED = '__relations_awaited__'
 export interface UnsyncedDayRow {
   entry_id: string
   /**
-   * The text before the changes, which the backend has, too. Null if the day was empty, deleted or not on the backend.
+   * The text before the changes, as it is also stored on the backend. Null if the day was empty, deleted or not on the
+   * backend.
    */
   common_text: string | null
   /**

@@ -127,7 +127,10 @@ export class AnalysisManager {
     this.#analysisQueue.pause()
   }
 
-  /** Starts the queue if entries are waiting. If this is called again before it has ended, it runs once more. */
+  /**
+   * Starts the queue if entries are waiting. If this function is called while it is still running, it runs once more
+   * afterwards.
+   */
   readonly #requestAiAnalysisStart = coalesceCalls(async () => {
     try {
       await this.#maybeStartAiAnalysis()
@@ -159,7 +162,9 @@ export class AnalysisManager {
     return this.scheduleFinishedEntries([entryId])
   }
 
-  /** Adds entries that the user has finished to the analysis queue. `queued` is true if other entries come first. */
+  /**
+   * Adds entries to the analysis queue after the user has finished them. `queued` is true if other entries come first.
+   */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
     const scheduledIds = this.#mayRun ? this.#addToQueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
@@ -177,8 +182,8 @@ export class AnalysisManager {
     const pendingEntries = getPendingAutoAnalysisEntries().filter(({ entryId }) => requestedIds.has(entryId))
     const scheduledIds: string[] = []
     for (const entry of pendingEntries) {
-      // Add entries only to an active queue. An inactive queue waits for a sync when it starts, and then reads all
-      // pending entries itself. By then, another device's analysis of the same day may have been pulled.
+      // Add entries only to an active queue. An inactive queue reads all pending entries itself when it starts. Before
+      // that, it waits for a sync, which may pull another device's analysis of the same day.
       const isScheduled = !this.#analysisQueue.isActive || this.#analysisQueue.add(entry)
       if (isScheduled) scheduledIds.push(entry.entryId)
     }
@@ -210,8 +215,8 @@ export class AnalysisManager {
   }
 
   /**
-   * Called when the user clicks "Try again". `resume` aborts running requests, so it is only called during a pause. A
-   * second click then does no harm.
+   * Called when the user clicks "Try again". `resume` aborts running requests, so it is only called while the AI work
+   * is paused. A second click then doesn't abort the requests that the first one has started.
    */
   retryPending(): void {
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
@@ -268,7 +273,6 @@ export class AnalysisManager {
     return isFinished ? { kind: 'queued', position: pendingCountBefore } : { kind: 'unfinished', entryId }
   }
 
-  /** Returns null if the entry isn't in the queue, or if the queue is done with it. */
   #getQueueStatus(entryId: string): EntrySchedulingStatus | null {
     const phase = this.#analysisQueue.getPhase(entryId)
     if (phase === null || phase === 'done') return null

@@ -298,7 +298,9 @@ export class AnalysisQueue {
     return readAnalysisCheckpoint(entryId) ?? this.#extractMoments(entryId, signal)
   }
 
-  /** Returns null if the entry contains no moments, or if it was reopened, deleted or analysed by another device. */
+  /**
+   * Returns null if the entry contains no moments, if it was reopened or deleted, or if another device has analysed it.
+   */
   async #extractMoments(entryId: string, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
     const attemptId = findRunningAttemptId(entryId)
     const storedEntry = getEntryById(entryId)
@@ -410,7 +412,10 @@ export class AnalysisQueue {
     entry.checkpoint = null // free the memory: a queue can contain years of entries
   }
 
-  /** Analyses the entry again with its current text, or removes it if it was reopened or deleted. */
+  /**
+   * Analyses the entry again with its current text. If the entry was reopened or deleted, it is removed from the queue
+   * instead.
+   */
   #startOver(entry: AnalysisPipelineEntry) {
     const isFinished = getEntryById(entry.entryId)?.is_finished
     if (!isFinished) this.#pipeline.remove(entry)

@@ -1,4 +1,7 @@
-/** Asks a vision model which moment and threads an image belongs to. It chooses from those of the image's entry. */
+/**
+ * Asks a vision model which moment and threads an image belongs to. The model can choose from the moments and threads
+ * of the entry that contains the image.
+ */
 
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'

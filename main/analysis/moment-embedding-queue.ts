@@ -47,7 +47,7 @@ export class MomentEmbeddingQueue {
     this.#userId = userId
   }
 
-  /** Starts a run whenever there may be moments without a vector. */
+  /** From now on, a run starts whenever there may be moments without a vector. */
   start(): void {
     if (this.#subscriptions.length > 0) return
     const scheduleOrAbort = () => {

@@ -39,8 +39,8 @@ export class InvalidMomentRangesError extends Error {
 
 export interface MomentSource {
   /**
-   * The entry's text for the model. Each line is the JSON of a numbered unit, such as a sentence, or empty where the
-   * entry has an empty line. This is an empty string if the entry has no text.
+   * The entry's text for the model. Each line contains one numbered unit as JSON, such as a sentence. Where the entry
+   * has an empty line, this text has one, too. It is an empty string if the entry has no text.
    */
   numbered: string
   /**
@@ -295,8 +295,8 @@ function addSpansForGaps(markdown: string, spans: Span[]): Span[] {
 }
 
 /**
- * Returns the span of the text in a gap, which is a part of the Markdown that no other span covers. Spaces around the
- * text aren't included. Returns an empty list if the gap contains no text.
+ * A gap is a part of the Markdown that no other span covers. Returns a list with the span of the text in the gap,
+ * without the spaces around the text. The list is empty if the gap contains no text.
  */
 function findTextInGap(markdown: string, { start, end }: Span): Span[] {
   const gap = markdown.slice(start, end)

@@ -5,7 +5,10 @@
 export class ProblemEntries {
   /** Entries that were being analysed when the service failed. The latest are at the end. */
   readonly #interruptedIds = new Set<string>()
-  /** Failed entries whose analysis the user has started again. If it fails once more, other entries aren't affected. */
+  /**
+   * Entries whose analysis failed, and was then started again by the user. If it fails once more, the other entries are
+   * still analysed.
+   */
   readonly #retriedIds = new Set<string>()
   /** Whether an entry was analysed successfully since the last failure. If not, the failure may be an outage. */
   #hasRecentSuccess = false

@@ -1,7 +1,7 @@
 /**
  * Counts the tokens that the catalog of threads needs in a request, and shortens a catalog that is too long. In a long
- * journal, the catalog has hundreds of thousands of tokens and is sent with every moment, so the counts are cached for
- * each thread.
+ * journal, the complete catalog has hundreds of thousands of tokens. Counting them again for every moment would be
+ * slow, so the number of tokens of each thread is cached.
  */
 
 import { countTextTokens, getTokenUpperBound, yieldToEventLoop } from '#services/ai/token-count.ts'
@@ -123,8 +123,9 @@ export function doesCatalogSurelyFit(catalog: CatalogThread[], tokenLimit: numbe
 }
 
 /**
- * Returns an upper bound for the number of tokens in the catalog, which is much faster than counting them. If it is
- * above the limit, the catalog may still fit. The sum stops there, because its exact value doesn't matter any more.
+ * Returns an upper bound for the number of tokens in the catalog, which is much faster than counting them. The real
+ * number can be lower. The function stops adding up threads when the bound exceeds `tokenLimit`, because its exact
+ * value doesn't matter then.
  */
 function getCatalogTokenUpperBound(catalog: CatalogThread[], tokenLimit: number): number {
   let tokenUpperBound = 0

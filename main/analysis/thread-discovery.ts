@@ -145,7 +145,6 @@ function fitsIntoRequest(entries: AnalysisCheckpoint[], catalog: CatalogThread[]
   return entries.every((entry) => entry.moments.every((moment) => addMomentAndCheckFit(entry, moment)))
 }
 
-/** Links each new thread to the moments that belong to it. */
 function createLinks(plan: ThreadPlan, moments: InvestigatedMoment[]): HistoricalRelation[] {
   return plan.threads.flatMap(({ ref, current_moment_indices, other_moment_ids }) => {
     const currentMomentIds = current_moment_indices.map((index) => moments[index]?.id ?? '')

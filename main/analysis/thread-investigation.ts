@@ -24,7 +24,7 @@ import type { CatalogThread } from '../db-ops/thread-catalog.ts'
 import { STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 import type { OutlinedThread } from './thread-catalog-tokens.ts'
 
-/** A moment of the batch, as the model gets it. */
+/** A moment in the form in which it is sent to the model. */
 export interface InvestigatedMoment {
   id: string
   name: string | null
@@ -136,7 +136,8 @@ export async function investigateThreads(
 
 function selectTools({ hasHistory, isCompact }: { hasHistory: boolean; isCompact: boolean }): ChatTool[] {
   if (hasHistory) return investigationTools()
-  // There is nothing to search for. `get_moment` is only needed to read the texts that a compact request leaves out.
+  // The journal has no other moments to search for. But a compact request leaves out the texts of its moments, so the
+  // model needs `get_moment` to read them.
   return isCompact ? [...getMemoryTools('get_moment'), SUBMIT_TOOL] : [SUBMIT_TOOL]
 }
 

@@ -1,7 +1,7 @@
 /**
  * The third stage of the analysis: links moments to existing threads. A model is asked about each thread whether the
- * moment refers to it. The links of each moment are stored at once. When the last moment is done, the entry's analysis
- * is complete.
+ * moment refers to it. The links of a moment are stored as soon as the moment is done. When the last moment is done,
+ * the entry's analysis is complete.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'

@@ -67,7 +67,7 @@ export class ThreadProfileRefresher {
   }
 }
 
-/** Returns the number of threads whose profiles were due. */
+/** Returns the number of threads whose profiles needed an update. */
 async function refreshThreadProfilesWithRetry(
   momentIdsByThread: Map<string, Set<string>>,
   options: StageOptions,

@@ -1,6 +1,7 @@
 /**
  * Updates the profiles of threads, which are stored in their `summary`. A request contains up to ten threads, and up to
- * four requests run at the same time. Each profile is stored at once, unless its thread has changed in the meantime.
+ * four requests run at the same time. Each profile is stored as soon as its request is done, unless its thread has
+ * changed in the meantime.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -36,8 +37,8 @@ const MAX_CONCURRENT_THREAD_UPDATE_BATCHES = 4
 const MAX_EVIDENCE_TOKENS = 100_000
 const MAX_THREAD_EVIDENCE_TOKENS = 20_000
 /**
- * The latest moments of a thread are sent with their full text, up to this length. Older ones are sent only with their
- * name and summary.
+ * The latest moments of a thread are sent with their full texts, up to this number of tokens in total. Older moments
+ * are sent only with their name and summary.
  */
 const MAX_THREAD_TEXT_TOKENS = 15_000
 

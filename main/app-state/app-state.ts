@@ -144,9 +144,9 @@ function isSameStateData(a: AppStateSnapshot, b: AppStateSnapshot): boolean {
 }
 
 /**
- * Stores whether the user is signed in to the backend. Only the window knows this: a failed token refresh can also mean
- * that the device is offline. If the session belongs to another user than this device's owner, this stores that nobody
- * is signed in, and returns false.
+ * Stores whether the user is signed in to the backend. The window has to report this: when a token refresh fails, the
+ * main process can't tell whether the session has ended or the device is offline. If the session belongs to another
+ * user than this device's owner, this function stores that nobody is signed in, and returns false.
  */
 export function setHasValidSession(hasSession: boolean, accessToken?: string | null): boolean {
   const session = getSessionTokenService()

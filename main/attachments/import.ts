@@ -117,7 +117,6 @@ function findBlockById(blocks: EntryBlock[], id: string): EntryBlock | undefined
   for (const block of walkBlocks(blocks)) if (block.id === id) return block
 }
 
-/** Returns the file name without its folders, or "image" if nothing is left. */
 function normalizeOriginalName(name: string): string {
   const fileName = basename(name.replaceAll('\0', '')).trim() || 'image'
   return fileName.slice(0, 255)

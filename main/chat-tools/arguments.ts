@@ -7,7 +7,7 @@ import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
 import { MONTH_KEY_PATTERN } from '#shared/month-key.ts'
 import { FIND_MOMENTS_LIMITS, FIND_THREADS_LIMITS } from './definitions.ts'
 
-/** Thrown when arguments are valid, but this caller may not use them. */
+/** Thrown when a model passes valid arguments that this model isn't allowed to use. */
 export class ToolArgumentError extends Error {
   override readonly name = 'ToolArgumentError'
 }

@@ -25,8 +25,8 @@ export interface RetrievalTelemetryEvent {
 }
 
 /**
- * The caller's settings for a tool, and what the tool needs for requests to the AI service. Without them, moments are
- * searched by keywords only, because a search by meaning has to ask the AI service.
+ * The caller's settings for a tool, and what the tool needs for requests to the AI service. Without this context, a
+ * tool searches for moments only by keywords, because a search by meaning has to ask the AI service.
  */
 export interface JournalToolContext {
   accessToken: AccessToken

@@ -53,13 +53,14 @@ export async function searchMomentsByQuery(
   { limit, offset }: { limit: number; offset: number },
   context?: JournalToolContext,
 ): Promise<MomentSearchPage> {
-  // Ask the AI service before reading the database. Otherwise the journal could change between the steps below.
+  // Get the query's vector from the AI service before reading the database. If this request came between two reads, the
+  // journal could change while the program waits for the response.
   const canUseSemanticSearch = context !== undefined && requested !== 'fts'
   const queryVector = canUseSemanticSearch
     ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
     : null
-  // Directly after a network response, `yieldToEventLoop` returns before Node.js has handled any other event. Call it
-  // once here, so that the next calls, between the slow steps, let other events run.
+  // Right after a network response, the first call of `yieldToEventLoop` returns without letting other events run. So
+  // make one extra call here. The later calls, between the slow steps, then let other events run.
   await yieldToEventLoop()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getMomentsInScope(scope)

@@ -28,13 +28,13 @@ const SUMMARY_MAX_OUTPUT_TOKENS = 4096
  */
 const SUMMARY_MAX_WORDS = [1200, 400]
 /**
- * The maximum number of tokens in a request for a summary. Larger requests are shortened before they are sent, so the
- * summary would lack the newest messages. 200 tokens are reserved for the other fields of the request.
+ * The maximum number of tokens in a request for a summary. A larger request would be cut before it is sent, and the
+ * summary would then lack the newest messages. 200 tokens are reserved for the other fields of the request.
  */
 const SUMMARY_INPUT_TOKEN_LIMIT = getModelSafeContextTokens(getReflectionSummaryModel()) - 200
 /**
- * The earlier exchanges that stay unchanged have at most this number of tokens in total. If only one of them stays, it
- * may be longer.
+ * When a conversation is summarised, its latest exchanges are kept word for word, up to this number of tokens in total.
+ * If only one exchange is kept, it may be longer.
  */
 const RECENT_EXCHANGE_TOKENS = 8000
 
@@ -85,7 +85,7 @@ export async function summarizeIfNeeded(
   }
 }
 
-/** Counts the tokens of the whole request if it contains these messages of the conversation. */
+/** Returns how many tokens the whole request would have with these messages of the conversation. */
 type CountWholeRequest = (messages: ChatMessage[]) => Promise<number>
 
 interface SummaryPlan {
@@ -115,8 +115,8 @@ async function planSummary(
 }
 
 function getUnsummarizedExchanges({ lastSummarized, history }: Conversation): PlainTextMessage[][] {
-  // The summary can end with a question of the user that was only answered later. The model could not understand the
-  // answer alone, so the question is repeated before it.
+  // The summary can end with a question whose answer came later and isn't part of the summary. The model could not
+  // understand this answer alone, so the question is repeated before it.
   const isAnswerSeparated = lastSummarized?.role === 'user' && history[0]?.role === 'assistant'
   return splitIntoExchanges(isAnswerSeparated ? [lastSummarized, ...history] : history)
 }
@@ -164,7 +164,6 @@ interface PlainTextMessage {
 interface Conversation {
   /** Empty if nothing has been summarised yet. */
   summary: string
-  /** The last message that the summary covers. */
   lastSummarized?: PlainTextMessage
   /** The messages after `lastSummarized`, or all messages if there is no summary. */
   history: PlainTextMessage[]
@@ -299,8 +298,8 @@ async function selectTurnsToFold(summary: string, exchanges: PlainTextMessage[][
 }
 
 /**
- * Estimates how many of the oldest exchanges fit into one request for a summary. The estimate can be too high, because
- * the request is sent as JSON, which escapes some characters.
+ * Estimates how many of the oldest exchanges fit into one request for a summary. The real number can be lower, because
+ * the request is sent as JSON, in which some characters are escaped and need more tokens.
  */
 async function estimateFittingExchangeCount(summary: string, exchanges: PlainTextMessage[][]): Promise<number> {
   let estimatedTokens = await countSummaryRequestTokens(summary, '')

@@ -29,7 +29,6 @@ import { getThreadById } from '../db-ops/threads.ts'
 const REFLECTION_EXCERPT_CHARS = 1800
 
 interface ReflectionContextSource extends ReflectionContextPreview {
-  /** The key with which the model can cite this source. */
   citation_key?: string
 }
 

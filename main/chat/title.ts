@@ -13,7 +13,7 @@ import { completeAiChat } from './completions.ts'
 const log = createLogger('ChatTitle')
 
 const TITLE_MAX_CHARS = 60
-/** The maximum length of the question, and of the answer, in the request for a title. */
+/** In the request for a title, the question and the answer are each cut to this number of characters. */
 const MAX_EXCERPT_CHARS = 800
 
 /**

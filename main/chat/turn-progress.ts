@@ -81,8 +81,8 @@ function removeActiveTool({ activeTools, activity }: ReflectionTurnSnapshot, id:
 }
 
 /**
- * Replaces the latest item with this id. Some models number their tool calls from 0 in each response, so several items
- * can have the same id.
+ * Updates the latest of the items that have this id. Some models number their tool calls from 0 in each response, so
+ * several items can have the same id.
  */
 function updateLatestItem(
   activity: ReflectionActivityItem[],

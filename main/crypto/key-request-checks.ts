@@ -63,8 +63,8 @@ export function requireAccessToken(expectedUserId: string): string {
 }
 
 /**
- * Returns the error for a request without an access token. It must not sound as if the password or phrase were wrong,
- * because none was checked.
+ * Returns the error for a request without an access token. The message must not sound as if the password or the
+ * recovery phrase were wrong, because neither was checked.
  */
 function createMissingTokenError(): Error {
   const canSignInAgain = hasSessionEnded() && getAppState().capabilities.canUseAuth

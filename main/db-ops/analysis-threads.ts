@@ -142,7 +142,6 @@ export function findMomentOfFinishedEntry(momentId: string): MomentOfFinishedEnt
   return moment ?? null
 }
 
-/** Returns whether any other finished entry has moments. */
 export function hasMomentsOfOtherEntries(entryIds: string[]): boolean {
   const findOtherMoment = getDatabase().prepare(`
     select 1 from moments join entries on entries.id = entry_id

@@ -38,7 +38,6 @@ interface ChapterGalleryTarget {
   edit: ChapterGalleryEdit | undefined
   /** The ids of the moments from which the section was written. */
   sourceIds: string[]
-  /** The images that the user can choose from. */
   images: ChapterImageCandidate[]
 }
 
@@ -55,8 +54,8 @@ function getTarget(period: SynthesisPeriod, targetId: string): ChapterGalleryTar
 }
 
 /**
- * Finds a section of the chapter by its id. This is the id of a scene, or of a saved choice of images whose scene no
- * longer exists.
+ * Finds a section (scene) of the chapter, and the user's choice of images for it. If the section no longer exists, `id`
+ * is the id of this choice.
  */
 function findSceneAndEdit(
   { scenes, galleryEdits = [] }: ChapterDocument,

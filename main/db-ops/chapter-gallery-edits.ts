@@ -8,9 +8,9 @@ import { getDatabase } from '../db/connection.ts'
 export const MAX_SOURCE_MOMENTS = 256
 
 /**
- * Copies the user's choices of images from the previous version of a chapter to the new one. Each choice is stored with
- * the moments of its old scene, and is assigned to the new scene that best matches these moments. A choice that fits no
- * new scene is kept, but isn't shown.
+ * Copies the user's choices of images from the previous version of a chapter to the new one. The new version can have
+ * other sections (scenes). So each choice is assigned to the new scene that best matches the moments of its old scene.
+ * A choice that fits no new scene is kept, but isn't shown.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)

@@ -4,8 +4,8 @@ import type { ChapterImageCandidate } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 
 /**
- * Returns the images of these moments that the chapter of this month can show. An image that belongs to two moments is
- * returned twice.
+ * Returns the images of these moments that can be shown in the month's chapter. An image that belongs to two of the
+ * moments is returned twice.
  */
 export function getChapterImagesForMoments(momentIds: string[], month: MonthKey): ChapterImageCandidate[] {
   return getDatabase()

@@ -41,8 +41,8 @@ const MONTH_HAS_UNMATCHED_IMAGES = `exists (
     and image.id not in (select value from json_each(@failedImages)))`
 
 /**
- * Returns the month whose chapter is written next, or null if there is none. All days and images of the month must be
- * analysed.
+ * Returns the month whose chapter is written next, or null if there is none. A month is only chosen when all its days
+ * and images have been analysed.
  */
 export function findNextChapterMonth(
   skippedMonths: MonthKey[],

@@ -155,7 +155,7 @@ interface WrittenDraft {
   entry_date: DayKey
   text: string | null
   imageIds: Set<string>
-  /** False if the day has a row, even if it is deleted. */
+  /** Whether the day has no row yet, not even a deleted one. */
   isNewDay: boolean
 }
 

@@ -52,7 +52,10 @@ function toImageItem(id: string, storedMetadata: string): AttachmentImageItem | 
   return { id, name, mimeType, width, height }
 }
 
-/** Returns what sync needs to download missing image files, the newest day first. */
+/**
+ * Returns the id, the storage key and the metadata of all images that aren't deleted, the newest day first. Sync uses
+ * this list to download the files that are missing on this device.
+ */
 export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
   return getDatabase()
     .prepare<[], AttachmentFileRecord>(`

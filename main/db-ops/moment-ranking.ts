@@ -97,8 +97,8 @@ export async function rankMomentsByEmbedding(vector: number[], { rowIds }: Momen
 
 /** Sorts the best matches of a ranking again, by their exact similarity to the query. */
 function rerankBestMatches(ranking: MomentRanking, rowIds: number[], queryVector: Float32Array): void {
-  // Sort the best matches by position first, which is also their order by date. Matches that are equally similar to the
-  // query then stay in order of date.
+  // First sort the best matches by their position in `rowIds`, which is ordered by date. Matches that are equally
+  // similar to the query then stay in this order.
   const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
   const bestRowIds = Array.from(bestPositions, (position) => rowIds[position] as number)
   const exactSimilarities = calculateSimilarities(bestRowIds, queryVector)

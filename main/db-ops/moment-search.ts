@@ -56,8 +56,8 @@ export function composeDottedLetters(text: string): string {
 const LETTERS_WITH_SEPARATE_DOT = /.[\u093c\u09bc\u0a3c\u0b3c]/gu
 
 /**
- * Maps each letter that is followed by a separate dot to the single character that replaces the two. The loop goes
- * through the Unicode characters of the Indian scripts that have such letters.
+ * In some Indian scripts, a letter with a dot below can be written as two characters or as one. This maps the two
+ * characters to the single one. The loop goes through the Unicode range that contains these single characters.
  */
 const COMPOSED_LETTERS = new Map<string, string>()
 for (let code = 0x958; code < 0xb5e; code++) {

@@ -8,9 +8,9 @@ import { getDatabase } from '../db/connection.ts'
 
 const RESERVATION_S = 3600
 /**
- * Seconds for which a day is reserved for the device on which the user finished it. That device analyses the day, but
- * this device only learns of the analysis from a later sync. Sync can take a while, because it waits until the user
- * stops writing.
+ * If the user has finished a day on another device, that device analyses the day. This device waits for this number of
+ * seconds before it analyses the day itself, because the results only arrive with a later sync. Sync can take a while,
+ * because it waits until the user stops writing.
  */
 const FINISHED_DAY_RESERVATION_S = 300
 
@@ -26,8 +26,8 @@ export function reserveForOtherDevice(id: string): void {
 }
 
 /**
- * Reserves a pulled day for another device if the day is finished and has no analysis yet. If the day has an analysis,
- * the status of the analysis tells sync whether to reserve the day.
+ * If a pulled day is finished and has no analysis yet, its analysis is left to another device for some minutes. If the
+ * day has an analysis, this function does nothing: sync then decides by the status of that analysis.
  */
 export function reserveFinishedDayForOtherDevice(entryId: string): void {
   getDatabase()

@@ -134,7 +134,7 @@ const localWrite = createEvent<string>('local-write')
  */
 export const onLocalWrite = localWrite.on
 
-/** Notifies sync of a write that no window shows, such as a moment's vector. Call this after the commit. */
+/** Tells sync that data has changed that no window shows, such as a moment's vector. Call this after the commit. */
 export const notifySyncOfWrite = localWrite.emit
 
 /**

@@ -137,7 +137,7 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
   return prompt
 }
 
-/** Throws if the question or its replies have changed since the rewind began. */
+/** Throws if the question or its replies have changed since the user began to rewrite the question. */
 function requireUnchangedRewind(
   chatId: string,
   messageId: string,

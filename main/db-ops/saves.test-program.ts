@@ -1,6 +1,6 @@
 /**
- * A program that saves one day after the other until it is killed. It prints each day as soon as it is saved, so that a
- * test can check whether all of these days survive the crash.
+ * A program that a test kills while it is running. It saves the journal entries of one day after another, and prints
+ * each day as soon as it is saved. The test then checks whether all printed days have survived the crash.
  */
 
 import { writeSync } from 'node:fs'

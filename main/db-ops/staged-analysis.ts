@@ -64,7 +64,10 @@ interface UnfinishedAttempt {
   updated_at: string
 }
 
-/** Returns how far the analysis of an entry has come, or null if none of its moments has to be linked to threads. */
+/**
+ * Returns how far the analysis of an entry has come, or null if no moment of the entry still has to be linked to
+ * threads.
+ */
 export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | null {
   const checkpoint = readStagedAnalysis(entryId)
   return checkpoint?.moments.some(isWaitingForThreads) ? checkpoint : null
@@ -156,8 +159,8 @@ export interface StagedRelations {
   /** The analysed entries. Each contains only those of its moments that the model has just looked at. */
   entries: AnalysisCheckpoint[]
   /**
-   * The moments and the threads to which they are linked. `threadRef` is the `ref` of one of the `newThreads`. If
-   * `newThreads` is missing, `threadRef` is the id of an existing thread.
+   * Says which moment is linked to which thread. `threadRef` is the `ref` of one of the `newThreads`. If `newThreads`
+   * is missing, `threadRef` is the id of an existing thread.
    */
   links: HistoricalRelation[]
   /**

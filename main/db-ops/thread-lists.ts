@@ -68,8 +68,8 @@ type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated
  * returns all threads. The result begins with the largest thread of each type, followed by the second largest of each
  * type, and so on. The size of a thread is the number of its moments.
  *
- * The SQL counts all moments of a thread except the deleted ones. Only a few moments are deleted, so this is faster
- * than looking up all the others.
+ * The SQL counts all linked moments except those in the list of deleted moments. This list is short, so this is faster
+ * than reading the row of each linked moment.
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()

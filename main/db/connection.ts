@@ -88,10 +88,11 @@ export function lockDatabase(): void {
 /**
  * Opens the journal of the user whose id is in the user cache, and updates its schema.
  *
- * If a migration fails, the connection is closed. With `preserveConnectionOnMigrationFailure`, the connection stays
- * open if the database may be replaced with the backend's copy, so that the caller can look for unsynced rows first.
- * The database must not be replaced if a newer version of the program has written it, or if something like a full disk
- * has caused the error.
+ * If a migration fails, the connection is closed. With `preserveConnectionOnMigrationFailure`, it stays open, so that
+ * the caller can look for unsynced rows before replacing the database with the backend's copy.
+ *
+ * The connection is closed in any case if the database must not be replaced. This is so if a newer version of the
+ * program has written the database, or if something like a full disk has caused the error.
  */
 export function initDatabase({ preserveConnectionOnMigrationFailure = false } = {}): void {
   if (!isUnlocked()) throw new Error('Cannot initialize database - encryption not unlocked')

@@ -19,9 +19,9 @@ import {
 const log = createLogger('ChatIPC')
 
 /**
- * These handlers are also called while the journal is locked. So invalid arguments always cause the same error, whether
- * the journal is locked or not. Each handler that reads the journal must first check that it is unlocked. For replies,
- * the turn manager does this.
+ * These handlers also run while the journal is locked, so that invalid arguments cause the same error whether the
+ * journal is locked or not. Each handler that reads the journal must therefore first check that the journal is
+ * unlocked. For replies, the turn manager does this.
  */
 export function registerChatHandlers(): void {
   const turns = getReflectionTurnManager()

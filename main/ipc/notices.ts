@@ -19,7 +19,6 @@ export function registerNoticeWindow(window: NoticeTarget): () => void {
   return () => windows.delete(window)
 }
 
-/** Sends a notice to all open windows. Returns the number of windows that it was sent to. */
 export function notifyWindows<Channel extends NoticeChannel>(
   channel: Channel,
   ...payload: Parameters<Notices[Channel]>

@@ -64,8 +64,8 @@ export function handleWithWindowWhenUnlocked<Channel extends RequestChannel>(
 }
 
 function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler: () => unknown): unknown {
-  // Don't check whether the database is open instead. It can stay open after the journal was locked, for example for a
-  // running sync cycle.
+  // Don't replace this with a check whether the database is open. The database can stay open after the journal was
+  // locked, for example for a running sync cycle.
   if (getActiveUserId()) return callHandler()
   if ('errorWhenLocked' in whenLocked) throw new Error(whenLocked.errorWhenLocked)
   return whenLocked.resultWhenLocked
@@ -96,7 +96,7 @@ function registerHandler(channel: RequestChannel, handler: AnyHandler) {
   handlers.set(channel, handler)
 }
 
-/** Called for every request from a page. Calls the handler of the request's channel, and returns its result. */
+/** Called for every request from a page. */
 export async function answerRequest(channel: string, args: unknown[], window: ShellWindow): Promise<unknown> {
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler for "${channel}"`)

@@ -108,8 +108,8 @@ async function openOnboardingPreview(): Promise<void> {
 }
 
 /**
- * Makes the system open "orvale://" links with this program. An error is only logged, because only the sign-in in the
- * user's own browser needs these links.
+ * Makes the system open "orvale://" links with this program. These links are only needed when the user signs in with
+ * their own browser, so an error is logged and not thrown.
  */
 async function registerDeepLinkProtocol(): Promise<void> {
   try {

@@ -1,6 +1,6 @@
 /**
- * Keeps texts that exist only on this device when the journal is replaced by the backend's copy: the user's words for
- * the spellchecker, and messages to the AI that aren't sent yet.
+ * When the journal is replaced by the backend's copy, this module keeps the texts that exist only on this device: the
+ * user's words for the spellchecker, and messages to the AI that aren't sent yet.
  */
 
 import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'

@@ -15,7 +15,10 @@ export interface DatabaseRecoveryMarker {
   createdAt: string
 }
 
-/** Returns null if there is no marker. Throws an error if it is damaged, because the journal may then be incomplete. */
+/**
+ * Returns null if there is no marker. Throws an error if the marker is damaged, because null would mean that the
+ * journal on this device is complete.
+ */
 export function readDatabaseRecoveryMarker(): DatabaseRecoveryMarker | null {
   const path = getDatabaseRecoveryMarkerPath()
   if (!existsSync(path)) return null

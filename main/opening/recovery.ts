@@ -133,9 +133,9 @@ async function getTokenAndPreflight(
   } catch (error) {
     return { failure: fail('recovery_preflight_failed', error) }
   }
-  // In the meantime, the journal may have been locked, or another user may have signed in. Return a failure then, so
-  // that the caller doesn't write the recovery marker. This file says that the first user's journal must be restored,
-  // and would keep the other user from opening a journal.
+  // In the meantime, the journal may have been locked, or another user may have signed in. In both cases, return a
+  // failure, so that the caller doesn't write the recovery marker. The marker is a file that says that the first user's
+  // journal must be restored. It would keep the other user from opening a journal.
   if (!isUnlocked()) return { failure: fail('database_open_failed', JOURNAL_LOCKED_MESSAGE) }
   if (loadUserCache()?.user_id !== userId) return { failure: fail('recovery_user_mismatch', OTHER_USER_MESSAGE) }
   return { token }
@@ -188,12 +188,18 @@ function requireSafeDatabaseDirectory(): string {
   return directory
 }
 
-/** Logs and returns why the journal can't be opened. Nothing on this device has been deleted. */
+/**
+ * Logs and returns why the journal can't be opened. Use this before a restore has begun, when nothing on this device
+ * has been deleted yet.
+ */
 function createFailureBeforeRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
   return logAndCreateFailure(reason, cause, false)
 }
 
-/** Logs and returns why the journal can't be opened. A restore has begun, so the journal may be incomplete. */
+/**
+ * Logs and returns why the journal can't be opened. Use this after a restore has begun, when the journal may be
+ * incomplete.
+ */
 function createFailureDuringRestore(reason: DatabasePreparationFailure, cause: unknown): DatabasePreparationResult {
   return logAndCreateFailure(reason, cause, true)
 }

@@ -81,7 +81,10 @@ function findEntriesOfDays(days: DayKey[], term: string, pattern: RegExp): Searc
 /** Returns the term as it is written in the stored JSON of an entry. */
 const escapeForJson = (term: string) => JSON.stringify(term).slice(1, -1)
 
-/** Matches JSON that ends directly before a visible text, which is the text of an entry or an image caption. */
+/**
+ * Matches the end of the JSON that comes directly before a visible text: a part of the entry's text, or an image
+ * caption.
+ */
 const VISIBLE_PROPERTY = /"(?:text|caption)":$/
 const MAX_PROPERTY_LENGTH = '"caption":'.length
 

@@ -45,13 +45,13 @@ const BEFORE_ALL_IDS = ''
 const AFTER_ALL_IDS = '\uffff'
 
 /**
- * Records with the same date as `lastResult` are sorted by kind and then by id. Returns the last id of this kind that
- * earlier pages have shown.
+ * Returns the id after which the next page continues. It applies to the records of this kind that have the same date as
+ * `lastResult`. Records with the same date are sorted by kind, and then by id.
  */
 function getLastShownId(kind: SearchHit['kind'], lastResult: SearchPosition): string {
   if (kind === lastResult.kind) return lastResult.id
-  // The records with the date of `lastResult` are sorted by kind. So earlier pages have shown all of this kind, or
-  // none.
+  // Records with the same date are sorted by kind. So earlier pages have shown either all records of this kind with the
+  // date of `lastResult`, or none of them.
   const wereAllShown = kind < lastResult.kind
   return wereAllShown ? AFTER_ALL_IDS : BEFORE_ALL_IDS
 }

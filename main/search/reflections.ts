@@ -78,7 +78,8 @@ function findBestMessagePerReflection(request: SearchRequest): Map<string, Match
     const score = scores.get(rowId)
     if (score === undefined) continue
     const bestScore = bestMessages.get(chatId)?.score ?? 0
-    // If several messages match equally well, the newest one is used. It comes last.
+    // If several messages match equally well, the newest one is used. The messages of a reflection are sorted by date,
+    // so the newest one comes last.
     const isBestSoFar = score <= bestScore
     if (isBestSoFar) bestMessages.set(chatId, { rowId, date, score })
   }

@@ -28,7 +28,10 @@ export type SessionRefreshOutcome =
   | { type: 'failed'; reason: Exclude<SessionInvalidReason, 'signed_out'>; error?: string }
 
 const REFRESH_RESPONSE_TIMEOUT_MS = 7000
-/** Tokens are refreshed this long before they expire, or they could expire on their way to the backend. */
+/**
+ * Tokens are refreshed this number of seconds before they expire. Otherwise they could expire on their way to the
+ * backend.
+ */
 const REFRESH_SKEW_SECONDS = 60
 
 const log = createLogger('SessionTokenService')

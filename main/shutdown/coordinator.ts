@@ -77,9 +77,9 @@ let hasReceivedSignal = false
  * Called when the process receives a signal to end, for example from Ctrl+C.
  *
  * - The first signal asks the program to quit. The program continues if the user cancels or something can't be saved.
- * - The next signal saves what can be saved, and always ends the program.
- * - While a request to quit is running, further signals are ignored. One Ctrl+C may send two signals, from the terminal
+ * - Signals that arrive while this request is running are ignored. One Ctrl+C may send two signals, from the terminal
  *   and from the process that has started this one.
+ * - A later signal saves what can be saved, and always ends the program.
  */
 export function quitOnSignal(): void {
   if (hasReceivedSignal && activeRequest === null) void saveAndForceQuit()

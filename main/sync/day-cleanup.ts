@@ -1,6 +1,6 @@
 /**
- * Cleans up days after a complete pull: makes the rows of their images match the images in the text, and deletes
- * analyses of an earlier text.
+ * Cleans up days after a complete pull. The rows of a day's images are changed to match the images in its text.
+ * Analyses of an earlier version of the text are deleted.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'

@@ -64,9 +64,9 @@ function logNewEntryId(oldId: string, newId: string) {
 }
 
 /**
- * Call this if the backend already has a row for the same thing, but with another id. Changes the id of the local row
- * to the backend's id, `remoteId`, and marks the row as dirty. Does nothing if this device still has a deleted row with
- * that id: the deletion has to reach the backend first.
+ * Call this if the backend already has a row for the same thing, but with another id (`remoteId`). The local row gets
+ * this id and becomes dirty, so that it is pushed again. Nothing happens if this device still has a deleted row with
+ * this id, because the deletion must reach the backend first.
  */
 export function adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void {
   getDatabase().transaction(() => {

@@ -55,8 +55,8 @@ function insertPulledRow(table: SyncedTable, { row, unreadable = [] }: PulledRec
 }
 
 /**
- * `duplicateId` is the id of another local row that stands for the same thing as the pulled row. That other row is
- * deleted if the pulled row is stored.
+ * Merges a pulled row into the local row with the same id. If another local row stands for the same thing,
+ * `duplicateId` is the id of that row. It is deleted if the pulled row is stored.
  */
 function mergeIntoLocalRow(
   table: SyncedTable,
@@ -99,8 +99,8 @@ function resolveConflict(
 }
 
 /**
- * Merges a pulled row into a local row that stands for the same thing, but has another id. The local row takes over the
- * pulled id.
+ * Merges a pulled row into a local row that has another id but stands for the same thing, such as the entry of the same
+ * day. The local row then gets the pulled id.
  */
 function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: PulledRecord) {
   if (table === 'entry_analysis') {
@@ -195,8 +195,8 @@ function updateReservationOfAnalysedDay({ entry_id, status, deleted_at }: LocalS
   const isAnalysedByOtherDevice = !deleted_at && (status === 'running' || status === 'done')
   if (isAnalysedByOtherDevice) reserveForOtherDevice(entryId)
   else clearReservations([entryId])
-  // If the analysis was deleted, another device has reopened the day. If the day has been finished again since, leave
-  // the new analysis to that device, too.
+  // If the analysis was deleted, another device has reopened the day. If the day is finished again by now, that device
+  // also makes the new analysis.
   if (deleted_at) reserveFinishedDayForOtherDevice(entryId)
 }
 
@@ -206,7 +206,7 @@ function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
 }
 
 /**
- * Replaces the local settings that still have their default values by the pulled ones. On a new device, the user may
+ * Replaces each local setting that still has its default value with the pulled value. On a new device, the user may
  * change one setting before the first pull. That change must not reset the other settings on all devices.
  */
 function replaceDefaultSettings(pulled: LocalSyncRecord) {

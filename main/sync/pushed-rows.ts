@@ -20,8 +20,10 @@ const idsBeingPushed = new Set<string>()
 
 /**
  * The versions of rows that this device has pushed, but that the backend hasn't confirmed, by row id. If only the
- * confirmation was lost, the next pull returns such a version. The backend may have given it a later time than a newer
- * change on this device has. So the program has to recognise its own version, or it would overwrite the newer change.
+ * confirmation was lost, the next pull returns such a version. The program must then recognise its own version.
+ * Otherwise, it could take it for a later change by another device, and overwrite what the user has written since the
+ * push.
+ *
  * For days, the table `unsynced_days` contains the pushed text instead.
  */
 const unconfirmedVersions = new Map<string, LocalSyncRecord>()
@@ -51,7 +53,6 @@ export function resetSyncingToDirty(): void {
   }
 }
 
-/** Marks dirty rows as syncing, and returns them. */
 export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[] {
   requireSyncTable(table)
   return getDatabase().transaction(() => {
@@ -123,8 +124,8 @@ function getUnreadableFields(table: SyncedTable, ids: string[]): Map<string, str
 }
 
 /**
- * Leaves out the fields that this device couldn't decrypt, so that they stay as they are on the backend. If the user
- * has given such a field a new value since, it is pushed.
+ * Leaves out the fields that this device couldn't decrypt, so that they stay as they are on the backend. A field is
+ * still pushed if the user has given it a new value.
  */
 function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unreadable: string[]): LocalSyncRecord {
   const pushed: Record<string, unknown> = { ...row }
@@ -136,9 +137,9 @@ function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unrea
 }
 
 /**
- * Days (`entries`) and chapters (`syntheses`). When the user saves one, the window sends the `updated_at` of the
- * version that the user has edited. If the row has changed since then, it isn't saved. A push changes `updated_at`, but
- * not the text. So the time from before the push is remembered, and is still accepted.
+ * When the user saves a day (`entries`) or a chapter (`syntheses`), the window also sends the `updated_at` of the
+ * version that the user has edited. If the row has changed since then, it isn't saved. But a push changes `updated_at`
+ * without changing the text. So the `updated_at` from before the push is remembered and still accepted.
  */
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 
@@ -179,7 +180,10 @@ function ensureLaterThan(localTime: string, serverTime: string): string {
   return Date.parse(localTime) >= earliest ? localTime : new Date(earliest).toISOString()
 }
 
-/** The backend has stored the pushed text, so this is now the last text that it has in common with this device. */
+/**
+ * Call this when the backend has stored the pushed text. That text is then the last one that the backend and this
+ * device have in common.
+ */
 function confirmPushedText(entryId: string) {
   getDatabase()
     .prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?')

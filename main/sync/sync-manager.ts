@@ -123,11 +123,12 @@ export class SyncManager {
   /** Also gives the token to the running cycle, because the cycle can last longer than its first token is valid. */
   updateAccessToken(accessToken: string): void {
     if (this.#credentials) this.#credentials.accessToken = accessToken
-    // Never give a cycle the token of another account. The backend would return no rows, so the cycle would wrongly
-    // conclude that it doesn't have to push this device's deletions.
+    // Never give a cycle the token of another account. With that token, the backend returns none of this user's rows,
+    // as if they had never been pushed. The cycle would then wrongly conclude that it doesn't have to push this
+    // device's deletions.
     const isSameAccount = getSessionTokenService().getUserId() === this.#activeRun?.userId
     if (isSameAccount) this.#activeRun?.useToken(accessToken)
-    // The last cycle may not have started because its token had expired.
+    // If the previous token had expired, the requested cycle hasn't started. Start it now.
     if (this.#syncRequested) this.#evaluateAndStartSync()
   }
 
@@ -397,8 +398,8 @@ export class SyncManager {
   }
 
   /**
-   * Waits for a cycle if necessary. Returns whether chapters can be written. This needs all tables, even the chapters
-   * of other devices, but no images.
+   * Waits for a cycle if necessary. Returns whether chapters can be written. They can be written when all tables are
+   * synced, even the chapters of other devices. Images aren't needed.
    */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
     this.#detectSleep()
@@ -425,7 +426,7 @@ export class SyncManager {
     return this.#activeRun !== null && !this.#areRowsDone
   }
 
-  /** Returns a function that returns whether sync was interrupted since this call. */
+  /** Returns a function that tells whether sync has been interrupted since `#watchInterruptions` was called. */
   #watchInterruptions(): () => boolean {
     const countBefore = this.#interruptionCount
     return () => this.#interruptionCount > countBefore

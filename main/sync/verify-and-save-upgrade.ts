@@ -12,8 +12,8 @@ const log = createLogger('SyncManager')
 const SYNC_CRYPTO_VERSION = 2
 
 /**
- * Stores in the user cache that the journal update is complete. Returns a failed result if the update wasn't verified
- * or can't be stored.
+ * Stores in the user cache that the journal update is complete. Returns a failed result if the update wasn't verified,
+ * or if the user cache can't be written.
  */
 export function verifyAndSaveUpgrade(result: SyncResult, exitCode: number | null, userId: string): SyncResult {
   if (!result.success) return result
@@ -27,9 +27,6 @@ export function verifyAndSaveUpgrade(result: SyncResult, exitCode: number | null
   return failedSyncResult('Orvale update could not be saved')
 }
 
-/**
- * Checks the worker's result, and that the account, the key and the app state are the same as when the update began.
- */
 function isUpgradeVerified({ upgradeVerified }: SyncResult, exitCode: number | null, userId: string): boolean {
   const hasWorkerSucceeded = upgradeVerified === true && exitCode === 0
   const isSameAccount = loadUserCache()?.user_id === userId && getSessionTokenService().getUserId() === userId

@@ -1,6 +1,6 @@
 /**
- * Work that has to wait until all tables have been pulled. Before that, a finished day may still lack its analysis, a
- * thread its moments, and a text its images.
+ * Work that has to wait until all tables have been pulled. Before that, the analysis of a finished day, the moments of
+ * a thread or the images of a text may still be missing.
  */
 
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
@@ -41,7 +41,10 @@ function setRelationsAwaitedFlag() {
   getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
 }
 
-/** Call this when all relations have been pulled. Returns false if the flag wasn't set. */
+/**
+ * Removes the flag that says that relations still have to be pulled. Call this when all of them have been pulled.
+ * Returns false if the flag wasn't set.
+ */
 function clearRelationsAwaitedFlag(): boolean {
   const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
   return changes > 0

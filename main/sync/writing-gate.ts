@@ -1,4 +1,4 @@
-/** Delays sync cycles while the user is typing, since they keep the main process busy. */
+/** Delays sync cycles while the user is typing, because a cycle keeps the main process busy. */
 
 /** How long the user counts as typing after the window has reported it. */
 const WRITE_ACTIVITY_TTL_MS = 8000

@@ -63,8 +63,8 @@ export function finalizeSynthesisDocumentCitations(
 }
 
 /**
- * Returns one text with all citations of the chapter. It consists of the paragraphs, which contain citation links, and
- * of a marker such as "[[S3]]" for each item of a timeline or of the figures.
+ * Returns a text that contains all citations of the chapter: the paragraphs with their citation links, and a marker
+ * such as "[[S3]]" for each item of a timeline or of the figures.
  */
 function collectCitingText({ scenes }: ChapterDocument): string {
   const texts: string[] = []

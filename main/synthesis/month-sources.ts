@@ -12,7 +12,10 @@ const MAX_CITED_THREADS = 24
 
 export interface MonthSources {
   moments: SynthesisMomentSource[]
-  /** What is stored together with the chapter. */
+  /**
+   * The month's moments and threads as they are now. They are stored together with the chapter that is written from
+   * them.
+   */
   sourceData: SynthesisSourceData
   /** The moments and threads that the chapter may cite. */
   registry: CitationRegistry

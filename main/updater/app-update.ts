@@ -203,7 +203,7 @@ async function showUpdateInstallPrompt(): Promise<void> {
     cancelButton: 0,
   })
   if (chosen !== 1) return
-  // Save first, because the installation closes the windows without asking their pages.
+  // Save first, because the installation closes the windows without giving their pages a chance to save.
   if (await savePendingEdits(window)) installReadyUpdate()
   else log.warn('Update not installed because local edits could not be saved')
 }

@@ -5,8 +5,8 @@ import type { ShellWindow } from '#shell/shell.ts'
 const log = createLogger('Page')
 
 /**
- * Further errors in the same minute aren't logged. If a page fails again and again, it would fill the log and keep the
- * main process busy.
+ * At most this many errors are logged per minute. Otherwise, a page that fails again and again would fill the log and
+ * keep the main process busy.
  */
 const MAX_ERRORS_PER_MINUTE = 20
 

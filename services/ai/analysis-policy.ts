@@ -92,8 +92,9 @@ export class AnalysisRequestPolicy {
 
   /**
    * Sets a check that runs when the AI service hasn't responded to a request. The check should find out whether this
-   * computer is offline, for example because the laptop was closed. If it is, the check should abort the signals that
-   * were passed to `run`. Without that, a second failure would pause all background work until the user resumes it.
+   * computer is offline, for example because the laptop was closed. If the computer is offline, the check should abort
+   * the signals that were passed to `run`. Otherwise the request is sent again, and a second failure would pause all
+   * background work until the user resumes it.
    */
   setConnectionCheck(check: () => Promise<unknown>): void {
     this.#checkConnection = check

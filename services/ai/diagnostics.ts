@@ -119,7 +119,10 @@ function parseProxyErrorPayload(body: string): { error?: string; errorCode?: str
   return { error: textOrUndefined(error), errorCode: textOrUndefined(errorCode) }
 }
 
-/** Throws an error if the response has an error status. Otherwise the body stays unread. */
+/**
+ * Throws an error if the response has an error status. Otherwise, this function doesn't read the body, so that the
+ * caller can read it.
+ */
 export async function ensureAiProviderResponseOk(options: ProviderResponse): Promise<void> {
   if (!options.response.ok) throw await createProviderResponseError(options)
 }

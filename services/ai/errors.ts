@@ -109,8 +109,9 @@ export function markRefusalAsCausedByText<Failure>(error: Failure): Failure {
 }
 
 /**
- * Returns whether only the text that was sent caused the error: the AI service refused it, returned something unusable
- * for it, or keeps failing at it. Such an error ends only the work on this text, and not the other background work.
+ * Returns whether the error was caused by the text that was sent, and not by an outage of the AI service: the service
+ * refused the text, returned something unusable for it, or keeps failing at it. Such an error ends only the work on
+ * this text, and not the other background work.
  */
 export function isCausedByText(error: unknown): boolean {
   return getErrorChain(error, 8).some((link) => errorsCausedByText.has(link) || link instanceof AiTextFailedError)

@@ -16,17 +16,17 @@ export class FailingTexts {
   }
 
   /**
-   * Returns the `isolateFailure` option for a request with these texts. If requests have failed for each of the texts
-   * before, the option is `true`: the texts are probably the cause, so another failure doesn't pause other work.
-   * Otherwise the option is "perhaps", because a failure could also mean that the service is down.
+   * Returns the `isolateFailure` option for a request with these texts. The option is `true` if requests have failed
+   * before for each of the texts. Then the texts are probably the cause, so another failure doesn't pause other work.
+   * Otherwise the option is "perhaps", because the service may be down.
    */
   getFailureIsolation(...keys: string[]): true | 'perhaps' {
     return keys.every((key) => this.#postponements.has(key)) || 'perhaps'
   }
 
   /**
-   * Call this when a request for the text has failed. Returns how many milliseconds the text should wait. This is
-   * infinite if the service responded, but the response can't be used.
+   * Call this when a request with this text has failed. Returns how many milliseconds to wait before the text is sent
+   * again. The result is infinite if the service responded, but the response can't be used.
    */
   recordFailure(error: unknown, key: string): number {
     if (!(error instanceof AiTextFailedError)) return isCausedByText(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS

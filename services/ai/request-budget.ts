@@ -58,7 +58,7 @@ export function countChatRequestTokens({ messages, tools }: { messages: ChatMess
 }
 
 /**
- * Returns whether the input is short enough for the model, together with the longest of these questions. The model gets
+ * Returns whether the input and the longest of these questions together are short enough for the model. The model gets
  * each question separately.
  */
 export function fitsDecisionInput(input: string, questions: readonly unknown[]): boolean {

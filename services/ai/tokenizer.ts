@@ -158,7 +158,10 @@ function copyBytes(text: string, start: number, end: number, target: Uint8Array)
   return end - start
 }
 
-/** Merges the parts of a word until each of them is a token. */
+/**
+ * Splits a word into tokens. Starts with the single bytes of the word, and merges neighbouring parts until no two
+ * neighbours form a token together.
+ */
 function splitIntoTokens(word: Word, vocabulary: Vocabulary): void {
   const isSingleToken = findToken(vocabulary, word.bytes, 0, word.byteLength) !== NO_TOKEN
   if (isSingleToken) {

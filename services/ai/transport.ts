@@ -91,7 +91,7 @@ export async function postToTinfoilProxy(request: ProxyRequest): Promise<Respons
   }
 }
 
-/** Attaches what is known about the request to the error, and logs it unless the caller has cancelled the request. */
+/** Adds the known details of the request to the error. Logs the error, unless the caller has cancelled the request. */
 function reportFailure(
   failure: unknown,
   request: { context: AiRequestDiagnostics; progress: Progress; durationMs: number; cancelled: boolean },

@@ -112,7 +112,7 @@ export const ExtractionResultSchema = z.strictObject({
 })
 export type ExtractionResult = z.infer<typeof ExtractionResultSchema>
 
-// Responses to prompts that aren't used yet.
+// The schemas below are for prompts that the program doesn't use yet.
 
 export const HistoricalThreadLinkSchema = z.strictObject({ moment_id: MomentIdSchema, thread_ref: NewThreadRefSchema })
 export const HistoricalThreadLinkerPlanSchema = z.strictObject({ links: z.array(HistoricalThreadLinkSchema) })

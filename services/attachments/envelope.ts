@@ -1,9 +1,10 @@
 /**
  * Encrypts and decrypts images. The encrypted form is called an envelope, and is the same on the disk and on the
- * backend:
+ * backend. It consists of:
  *
- * - the header: the letters "OVAT" and a version byte, both protected against changes by the encryption,
- * - a random nonce,
+ * - the header: the letters "OVAT" and a version byte. The header isn't encrypted, but decryption fails if it was
+ *   changed.
+ * - a random nonce.
  * - the encrypted image with its authentication tag.
  *
  * Never change the format of version 1, because old images must stay readable for decades.

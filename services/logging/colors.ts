@@ -13,7 +13,6 @@ const STYLES = {
 
 let areColorsEnabled = true
 
-/** Makes `colorize` return plain text from now on. */
 export function disableColors(): void {
   areColorsEnabled = false
 }

@@ -20,7 +20,7 @@ type Context = Required<FormatOptions>
 
 const MAX_ARRAY_PREVIEW = 3
 const MAX_INLINE_LENGTH = 80
-/** How deeply nested lists are printed. Without this limit, lists that contain lists could produce endless text. */
+/** Lists inside lists are printed only down to this depth. Without this limit, they could produce endless text. */
 const MAX_LIST_DEPTH = 8
 
 export function formatLogData(data: unknown, { inline = false } = {}): string {

@@ -30,7 +30,6 @@ const BADGES = { debug: 'DBG', info: 'INF', warn: 'WRN', error: 'ERR' } satisfie
 let logFile: ReturnType<OpenLogFile> | null = null
 let isTraceAnnounced = false
 
-/** Returns the log settings of the main process. */
 export function getLoggerConfig(): Partial<LoggerConfig> {
   return {
     consoleLevel: 'info',

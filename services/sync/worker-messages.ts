@@ -121,8 +121,8 @@ export interface LocalSyncRecord {
 export interface PulledRecord {
   row: LocalSyncRecord
   /**
-   * The fields that couldn't be decrypted. They are empty in `row`, and the text of a day is `UNREADABLE_TEXT`. A
-   * device that still has their content keeps it, and pushes it again.
+   * The fields that couldn't be decrypted. In `row`, they are empty, except for the text of a day, which is
+   * `UNREADABLE_TEXT`. A device that still has their content keeps it, and pushes it again.
    */
   unreadable?: string[]
 }
@@ -240,8 +240,8 @@ export interface SyncDatabase {
    */
   getKeptAttachmentIds(): string[]
   /**
-   * Returns those of the given images that the text of a day still shows. Their files must be kept, even if the rows of
-   * the images are deleted.
+   * Returns the ids of the given images that still occur in the text of a day. Their files must be kept, even if the
+   * rows of the images are deleted.
    */
   getShownAttachmentIds(ids: string[]): string[]
 }

@@ -27,7 +27,7 @@ export interface AutoUnlockResult {
   success: boolean
   /** Whether the program has tried to read the password that this device remembers. */
   tried: boolean
-  /** Missing only if this request has unlocked the journal. */
+  /** Why this request hasn't unlocked the journal. Missing if it has. */
   reason?: 'already_unlocked' | 'no_cache' | 'prompt_required' | 'provider_unavailable' | 'password_rejected'
   /** Only present if the request had invalid arguments. */
   error?: string

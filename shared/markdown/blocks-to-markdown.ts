@@ -12,8 +12,8 @@ export function blocksToMarkdown(blocks: EntryBlock[]): string {
   let number = 0
   for (const [index, block] of blocks.entries()) {
     const previousBlock = blocks[index - 1]
-    // After an empty line, the numbers begin again. So compare the block with the one right before it, even if that one
-    // is empty.
+    // An empty line ends a numbered list, and the next list begins again with its own first number. So compare the
+    // block with the one right before it, even if that one is empty.
     const continuesNumbers = isNumbered(block) && isNumbered(previousBlock)
     number = continuesNumbers ? number + 1 : Number(block.props?.start ?? 1)
     const blockMarkdown = blockToMarkdown(block, number)

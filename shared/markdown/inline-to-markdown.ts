@@ -33,7 +33,10 @@ interface StyledRange extends Range {
 
 interface InlineText {
   text: string
-  /** The Markdown for each placeholder, by its position in the text. */
+  /**
+   * In `text`, each link and each piece of code is replaced by a placeholder character. This map contains their
+   * Markdown, by the position of the placeholder.
+   */
   placeholders: Map<number, string>
   styledRanges: StyledRange[]
   urls: Range[]
@@ -183,9 +186,9 @@ function addCode(inline: InlineText, code: string): void {
 }
 
 /**
- * Shortens a range of bold, italic or struck-out text until Markdown recognises its edges. Otherwise readers would see
- * the "**". The range can't begin or end with a space. It can only begin or end with punctuation if there is a space or
- * punctuation outside as well.
+ * Shortens a range of bold, italic or struck-out text until it begins and ends where Markdown allows it. Otherwise
+ * readers would see the "**". The range can't begin or end with a space. If it begins or ends with punctuation, the
+ * character next to it outside the range must be a space or punctuation, too.
  */
 function trimToValidStyleEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
   const validStart = findValidStyleStart(text, start, end)
@@ -271,7 +274,7 @@ const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
 const PAIRED_SYNTAX = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
 
 /**
- * Syntax that turns a line into something other than a paragraph if the line begins with it. Numbered lists are handled
+ * Syntax that has a special meaning at the beginning of a line, such as "#" for a heading. Numbered lists are handled
  * below.
  */
 const LINE_SYNTAX = [
@@ -346,8 +349,8 @@ function mustEscapeAll(character: string, count: number, inline: InlineText): bo
 }
 
 function findPairs(text: string, offsets: number[]): number[] {
-  // A character such as "*" can only begin a pair if no space follows it. A line break may follow, because it is
-  // written with a backslash before it.
+  // A character such as "*" can only begin a pair if no space follows it. A line break may follow, because the Markdown
+  // has a backslash between the character and the line break.
   const openingOffsets = offsets.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
   const closingOffsets = offsets.filter((offset) => /\S/.test(text.charAt(offset - 1)))
   const firstOpening = openingOffsets[0] ?? Number.POSITIVE_INFINITY

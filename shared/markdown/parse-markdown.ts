@@ -43,8 +43,8 @@ declare module 'mdast' {
 }
 
 /**
- * Stores the number of each list item as it is written. Standard Markdown only uses the first number and counts on from
- * there. It would change the dates in lines such as "24. Dezember" and "31. Dezember".
+ * Stores the number that each list item has in the text. Standard Markdown reads only the first number of a list and
+ * counts on from there, so "24. Dezember" and "31. Dezember" would become 24 and 25.
  */
 function storeListMarker(this: CompileContext, token: Token): void {
   const item = this.stack.at(-1) as ListItem

@@ -14,7 +14,9 @@ import type { SyncSession } from './session.ts'
 
 const log = createLogger('SyncWorker')
 
-/** This device doesn't miss any rows if the backend's clock is set back by up to this time. */
+/**
+ * If the backend's clock is set back by at most this number of milliseconds, this device still doesn't miss any rows.
+ */
 const CLOCK_TOLERANCE_MS = 24 * 3600_000
 /** The maximum number of rows that one request to the main process lists. */
 const LIST_BATCH_SIZE = 2000
@@ -113,19 +115,20 @@ async function deleteOrMarkMissingRows(
 }
 
 /**
- * If the backend has none of a journal's days, another device may really have deleted them all. This is only assumed if
- * the journal has fewer days than this number. Otherwise, it is treated as an error.
+ * If the backend has none of a journal's days, this is an error if the journal has at least this number of days. If it
+ * has fewer, another device may really have deleted them all.
  */
 const FEW_DAYS = 10
 
 /**
- * Some local rows may be missing on the backend. Those from before the returned time count as deleted by another
- * device. This time is normally the backend's garbage collection (GC) epoch.
+ * Returns a time that decides what happens to local rows that are missing on the backend. Rows from before this time
+ * count as deleted by another device, so they are deleted on this device, too. Later rows are pushed again. Normally,
+ * this time is the backend's garbage collection (GC) epoch.
  *
  * If the backend has none of this journal's days, it may be empty or contain another journal. Then this function throws
  * an error, so that the days aren't deleted on this device. But if the journal has only a few days, another device may
- * really have deleted them all. Then the function returns a time before all rows, so that the days are pushed again. A
- * deleted day may return, but no day is lost.
+ * really have deleted them all. Then this function returns a time before all rows, so that the days are pushed again.
+ * This can bring back a deleted day, but no day is lost.
  */
 async function checkBackendAndGetDeletionEpoch(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const dayIds: string[] = []

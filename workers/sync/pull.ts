@@ -37,14 +37,14 @@ export interface PulledTable {
   lastPulled: Position | null
   /** Where the next cycle continues. */
   cursor: Position | null
-  /** Ids of all rows that were pulled. */
   ids: Set<string>
 }
 
 export interface PullOptions {
   /**
-   * All rows that are written on the backend from now on get a later `updated_at` than this. So if a table has no later
-   * rows yet, its next pull can start at this time. Null if the time isn't known.
+   * A recent time on the backend's clock. All rows that are written there from now on get a later `updated_at`. The
+   * next pull of a table can therefore start at this time, unless the table already has later rows. Null if the time
+   * isn't known.
    */
   cursorWatermark: string | null
   /** Reads every table from its start instead of from the stored cursor. The caller has to store the new cursors. */
@@ -106,8 +106,8 @@ async function pullTable(
   const start = fromStart ? null : await readCursor(session, name)
   let lastPulled = start
   /**
-   * Where the next cycle continues. If a row couldn't be stored, because the row that it refers to is missing, this is
-   * the position before it.
+   * Where the next cycle continues. If a row couldn't be stored because it refers to a missing row, the next cycle
+   * continues right before the row that couldn't be stored.
    */
   let cursor = start
   for await (const page of fetchPages(session, table, start)) {
@@ -126,8 +126,8 @@ async function pullTable(
 }
 
 /**
- * Returns the rows before the first one that couldn't be stored yet, because this device doesn't have the row that it
- * refers to.
+ * Returns the rows before the first one that has to wait. A row has to wait if it refers to a row that this device
+ * doesn't have yet.
  */
 function getRowsBeforeWaiting(page: RemoteRow[], waitingIds: string[]): RemoteRow[] {
   const firstWaiting = page.findIndex(({ id }) => waitingIds.includes(id))
@@ -217,7 +217,10 @@ async function toLocalSyncRecords(
   return rows.map((row) => toLocalSyncRecord(table, row, session))
 }
 
-/** Lets the main process store the records, a few in each request. Returns the sum of its results. */
+/**
+ * Sends the records to the main process, which stores them. Each request contains only a few records. Returns the
+ * totals of all requests.
+ */
 async function storeRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
   const total: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
   const batchSize = getBatchSize(table, APPLY_BATCH_SIZE)
@@ -253,9 +256,10 @@ export async function storeCursor({ journal }: SyncSession, table: SyncedTable, 
 }
 
 /**
- * Returns where the next pull of a table starts after all its rows have been pulled and stored. This is the last pulled
- * row or the watermark (a recent time on the backend's clock), whichever is later. Without the watermark, a table that
- * hasn't changed for months would look as if this device had been offline for months.
+ * Call this when all rows of a table have been pulled and stored. Returns the position from which the next pull of the
+ * table continues. This is the last pulled row or the watermark (a recent time on the backend's clock), whichever is
+ * later. Without the watermark, a table that hasn't changed for months would look as if this device had been offline
+ * for months.
  */
 function getCompletedPullCursor(lastPulled: Position | null, cursorWatermark: string | null): Position | null {
   if (!cursorWatermark) return lastPulled

@@ -81,7 +81,7 @@ function clearUnknownThreadType(thread: LocalSyncRecord) {
   if (!isKnown) thread.type = null
 }
 
-/** Replaces the encrypted values in `row`. Returns the fields that can't be decrypted. */
+/** Decrypts the encrypted values in `row`. Returns the fields that can't be decrypted. */
 function decryptFields(table: SyncedTable, row: LocalSyncRecord, remote: RemoteRow, owner: JournalOwner): string[] {
   const unreadable: string[] = []
   for (const field of encryptedFieldsOf(table)) {
@@ -121,8 +121,8 @@ function parsePulledSignificanceScore(text: string): number {
 }
 
 /**
- * Returns these columns of a moment as the current version of the program stores them. Earlier versions stored them in
- * another way, or not at all.
+ * Returns the columns of a moment that earlier versions of the program stored in another way, or not at all. The values
+ * have the form that the current version uses.
  */
 function normalizePulledMomentRecord(moment: Record<string, unknown>) {
   const score = getSignificanceScore(moment)

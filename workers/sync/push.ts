@@ -83,7 +83,8 @@ async function pushTable(push: TablePush, areImagesWaiting: boolean): Promise<Ta
   const errors = await pushBatchesInParallel(push, result, areImagesWaiting)
   for (const error of errors) if (!isSchemaSyncError(error)) throw error
   const schemaIssue = errors.length > 0 ? getSyncIssue(errors[0]) : null
-  // Rows that failed become dirty again only now. Otherwise, they would have been tried again and again.
+  // Mark the rows that failed as dirty only now, after the last batch. Otherwise, this push would try them again and
+  // again.
   await markUnconfirmedRowsAsDirty(push)
   const errorCount = push.errors + (schemaIssue ? 1 : 0)
   if (result.pushed > 0 || errorCount > 0) {
@@ -166,8 +167,8 @@ async function markConfirmedRowsAsSynced(push: TablePush, result: TablePushResul
   await makeErrorFatal('mark local rows synced', table, session.journal.markSyncedBatch(table, newConfirmations))
   for (const { id } of newConfirmations) {
     unconfirmedIds.delete(id)
-    // Don't count images that every cycle pushes again. If a cycle has counted any pushed images, the next one starts
-    // at once, so the cycles would never end.
+    // Don't count images that every cycle pushes again. If any pushed images are counted, the next cycle starts at
+    // once, so the cycles would never end.
     if (!session.imageRowsToPushAgain.includes(id)) result.pushed++
   }
 }

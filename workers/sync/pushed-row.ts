@@ -13,12 +13,15 @@ import { SYNCED_COLUMNS } from '#shared/sync-tables.ts'
 import { encryptRecordFields, type JournalOwner } from './field-encryption.ts'
 
 /**
- * The significance of moments as a number, for devices with an early version of the program. These know neither
- * categories nor scores. Each number is converted to the same category again when it is pulled.
+ * The number that stands for each category of significance on devices with an early version of the program. These
+ * devices know only this number. When it is pulled, it is converted to the same category again.
  */
 const LEGACY_IMPORTANCE: Record<MomentSignificance, number> = { low: 0.2, medium: 0.5, high: 0.9 }
 
-/** Leaves out columns that the row doesn't have, so that their values on the backend don't change. */
+/**
+ * Converts a row to the form in which it is pushed, and encrypts it. Columns that the row doesn't have are left out, so
+ * that their values on the backend don't change.
+ */
 export function toRemoteSyncRecord(table: SyncedTable, row: LocalSyncRecord, owner: JournalOwner) {
   const values: Record<string, unknown> = { ...row, ...VALUE_CONVERTERS[table]?.(row) }
   const remote: Record<string, unknown> = {}

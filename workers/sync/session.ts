@@ -52,12 +52,13 @@ export function openSession(init: SyncWorkerInit, journal: Journal, accessToken:
   }
 }
 
-/** Rows to check in each table, the newest first. */
+/** The number of rows to check in each table, beginning with the newest. */
 const KEY_CHECK_ROWS = 50
 
 /**
- * Throws if the key can't decrypt anything that the backend has. Call this when a field can't be decrypted. A single
- * damaged text must not stop sync. But if the key is wrong, no other device could read what this one pushes.
+ * Throws if the key can decrypt none of the newest texts on the backend. Call this when a field can't be decrypted. If
+ * only this field is damaged, sync continues. If the key is wrong, sync must stop, because no other device could read
+ * what this one pushes.
  */
 export async function assertKeyDecryptsJournal(session: SyncSession): Promise<void> {
   if (session.isKeyVerified) return

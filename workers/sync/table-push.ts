@@ -173,7 +173,7 @@ export class TablePush {
    * Handles a row whose parent (the row that it refers to) is missing on the backend. Either the parent was written
    * after its table had been pushed, or the backend has lost it. In both cases, the next cycle pushes the parent.
    *
-   * Returns false if the row refers to no other row on this device. Then the account itself is missing on the backend,
+   * Returns false if the row has no parent on this device. What is missing on the backend is then the account itself,
    * because another device has deleted it.
    */
   #handleMissingParent(row: LocalSyncRecord): Promise<boolean> {
@@ -184,8 +184,8 @@ export class TablePush {
    * Handles a local row if the backend has a row for the same thing with another id. If this device hasn't pulled the
    * backend's row yet, the next pull merges the two rows.
    *
-   * Otherwise, the backend's row was deleted long ago, and this device has already removed it permanently. No pull
-   * returns it again, so the local row gets the id of the backend's row.
+   * If this device has already pulled the backend's row but no longer has it, that row was deleted long ago, and this
+   * device has removed it permanently. No pull returns it again, so the local row gets the id of the backend's row.
    */
   async #resolveDuplicate(row: LocalSyncRecord) {
     const duplicate = await this.#fetchDuplicate(row)
