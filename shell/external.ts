@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 
 /**
- * Milliseconds after which opening counts as successful. The program that opens the browser doesn't always exit,
- * because it can itself become the browser.
+ * If the program that opens the browser is still running after this many milliseconds, the page counts as opened. That
+ * program doesn't always exit, because it can itself become the browser.
  */
 const OPEN_TIMEOUT_MS = 3000
 

@@ -51,7 +51,10 @@ export interface Placeholder {
 /** Byte arrays up to this size are sent inside the message. */
 export const MAX_INLINE_BYTES = 32 * 1024
 
-/** Larger byte arrays are sent in slices of this size, so that a single slice doesn't block either side for long. */
+/**
+ * Byte arrays above `MAX_INLINE_BYTES` are sent in slices of this size, so that a single slice doesn't block either
+ * side for long.
+ */
 export const SLICE_BYTES = 512 * 1024
 
 export interface ExtractedValue {
@@ -119,6 +122,9 @@ export interface PageDialog {
   detail?: string
   buttons: string[]
   defaultButton: number
-  /** Index that counts as chosen after Escape. -1 for a menu. */
+  /**
+   * Index of the button that counts as chosen when the user presses Escape. It is -1 for a menu, which has no such
+   * button.
+   */
   cancelButton: number
 }

@@ -55,7 +55,10 @@ export class PageConnection {
     return message
   }
 
-  /** Returns the value for which a placeholder stands: bytes or `undefined`. */
+  /**
+   * Returns the value that a placeholder has replaced in a message. It is either bytes or `undefined`, because JSON can
+   * represent neither.
+   */
   #takeBytes({ base64, transfer }: Placeholder): Uint8Array | undefined {
     if (transfer !== undefined) {
       const upload = this.#uploads.get(transfer)

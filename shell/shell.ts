@@ -65,7 +65,7 @@ export interface Shell {
   createWindow(route: string, options?: { fullscreen?: boolean }): Promise<ShellWindow>
   /** Makes all pages check their spelling again. Call this when the languages or the user's own words have changed. */
   recheckSpelling(): void
-  /** Closes the browser with all its windows, without asking the pages. */
+  /** Closes the browser with all its windows. The pages aren't asked whether they may be closed. */
   exit(): Promise<void>
   on<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void): this
   off<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void): this
@@ -108,7 +108,7 @@ export interface ShellWindow {
   /** Enables or disables all input to the window. Message boxes over a disabled window still accept input. */
   setEnabled(enabled: boolean): void
   reload(): Promise<void>
-  /** Closes the window without asking the page, and without a "close" event. */
+  /** Closes the window without asking the page whether it may be closed, and without a "close" event. */
   destroy(): void
   /** Replaces the word of the last "misspelled-word" event with `text`, as if the user had typed it. */
   replaceClickedWord(text: string): Promise<void>
@@ -128,7 +128,7 @@ export interface WindowEvents {
   quit: []
   /** The user pressed a shortcut that reloads the page. Only in development. */
   reload: []
-  /** The page tried to open a new window, which was blocked. */
+  /** The page tried to open a new window, for example with a link to a website. The shell has blocked this. */
   'open-blocked': [url: string]
   'navigation-blocked': [url: string]
   /** An error that the page did not catch, or wrote to its console. */
@@ -142,7 +142,7 @@ export interface PageError {
   kind: string
   /** The script, line and column where the error happened. */
   place: string
-  /** The full text, as in the browser's console. It may contain what the user has written. */
+  /** The full text of the error, as in the browser's console. It may contain what the user has written. */
   text: string
 }
 

@@ -77,8 +77,9 @@ async function loadChecker(language: string): Promise<Checker | null> {
 }
 
 /**
- * Returns a pattern that matches the script of a language. For Korean, `Intl` returns "Kore", which means Hangul with
- * Chinese characters and doesn't work in a pattern. Korean words use Hangul.
+ * Returns a pattern that matches the letters of a language's script, such as Latin or Cyrillic. For Korean, `Intl`
+ * returns "Kore" (Hangul with Chinese characters). Patterns don't know this name, so use "Hang" (Hangul), the script of
+ * Korean words.
  */
 function createScriptPattern(language: string): RegExp {
   const { script = 'Latn' } = new Intl.Locale(language).maximize()

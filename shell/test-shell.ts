@@ -1,6 +1,6 @@
 /**
- * Starts a shell with real windows in a headless browser, for tests. Playwright connects to the same browser and
- * controls the pages.
+ * Opens windows for tests with the same code as the application, but in a headless browser. Playwright connects to this
+ * browser and controls the pages.
  */
 
 import { mkdtempSync, readFileSync } from 'node:fs'
@@ -23,7 +23,10 @@ export interface TestShell {
   closeShell(): Promise<void>
 }
 
-/** `pages` contains the HTML of each path. The pages reach the main process through the global `ipc`. */
+/**
+ * Starts the shell with test pages. `pages` maps each URL path to its HTML. The scripts of the pages can send requests
+ * to the main process with the global `ipc`.
+ */
 export function startTestShell(pages: Record<string, string>, options: Partial<ShellOptions> = {}): TestShell {
   const userDataDir = options.userDataDir ?? mkdtempSync(join(tmpdir(), 'shell-'))
   const shell = createShell({

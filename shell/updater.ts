@@ -20,7 +20,8 @@ export interface UpdateService {
   download(): Promise<DownloadedRelease>
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void
   /**
-   * Reports errors that happen outside of a call, such as an installer that fails while the program is still running.
+   * Adds a listener for errors that none of the methods above can report. For example, an installer can fail after
+   * `quitAndInstall` has returned, while the program is still running.
    */
   onError(listener: (error: Error) => void): void
 }

@@ -244,9 +244,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   /** Called when the browser asks whether the page may be closed or reloaded. */
   #handleUnload(): void {
     this.#post('Page.handleJavaScriptDialog', { accept: this.#canUnload })
-    // The page unloads when the user closes the window, but also when they choose "Reload" in the browser's title bar
-    // menu. After "Reload", the page is already loading, and the window must stay open. The reload was refused above,
-    // so no unsaved text is lost.
+    // Request closing only if the user wants to close the window, and not if they chose "Reload" in the browser's title
+    // bar menu. After "Reload", `isLoading` is true. The response above has refused the reload, so no unsaved text is
+    // lost.
     if (!this.isLoading && !this.#canUnload) this.#requestClose()
   }
 
@@ -282,8 +282,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (this.isCrashed) this.#post('Page.resetNavigationHistory')
     this.isCrashed = false
 
-    // The page passed the function that receives our messages to `console.debug`, so `console.clear()` in the page
-    // would release it. Keep the function in a group of our own, which `console.clear()` doesn't affect.
+    // The page has logged the function that receives our messages, and `console.clear()` in the page would release all
+    // logged values. Get a second handle of the function, in a group of our own that `console.clear()` doesn't affect.
     callReceiver<{ result: { objectId: string } }>('function () { return this }', { objectGroup: 'shell' }).then(
       ({ result }) => {
         receiverId = result.objectId

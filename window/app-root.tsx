@@ -10,8 +10,8 @@ import { openSettingsSection } from './settings/open-settings.ts'
 import { WindowTheme } from './window-theme.tsx'
 
 /**
- * The root of the page. Everything beside `AppStateGate` is active in every app state, even while nobody is signed in
- * or the journal is locked.
+ * The root of the page. The components next to `AppStateGate` are active in every app state, even while nobody is
+ * signed in or the journal is locked.
  */
 export function AppRoot() {
   const [queryClient] = useState(createQueryClient)

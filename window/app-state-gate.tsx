@@ -155,8 +155,8 @@ function LoadingScreen({ text }: { text?: string }) {
 }
 
 /**
- * Exchanges the app state and the session with the main process. Keep this disabled while an update of Orvale has to be
- * installed first, because it could start other work in the main process.
+ * Exchanges the app state and the session with the main process. Set `isEnabled` to false while an update must be
+ * installed before Orvale can be used. Otherwise, the exchange could start other work in the main process.
  */
 function useAppStateAndSessionSync(isEnabled: boolean): void {
   useEffect(() => {

@@ -11,8 +11,8 @@ export function WindowTheme({ children }: { children: ReactNode }) {
       defaultTheme="system"
       enableSystem
       disableTransitionOnChange
-      // `ThemeProvider` renders a script that only runs if the page comes from a server. The type JSON keeps React from
-      // logging a warning about this.
+      // `ThemeProvider` renders a script that only runs if the page comes from a server, and React logs a warning about
+      // it. With the type `application/json`, React doesn't log this warning.
       scriptProps={{ type: 'application/json' }}
     >
       {children}

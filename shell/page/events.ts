@@ -9,9 +9,9 @@ export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
   const callAfterPageListeners = (event: WindowEventMap[Type]) => {
     let wasCalled = false
     const callListener = () => {
-      // Remove the listener here, because the option `once` isn't enough: if the event is stopped, it never reaches the
-      // window, and `once` doesn't remove the listener. The listener would then keep the elements of a closed dialog in
-      // memory.
+      // Remove the listener here instead of with the option `once`. If another listener stops the event, the event
+      // never reaches the window, and `once` has no effect. The listener would then keep the elements of a closed
+      // dialog in memory.
       removeEventListener(type, callListener)
       if (!wasCalled) listener(event)
       wasCalled = true

@@ -14,8 +14,8 @@ import {
 type Listener = (...args: unknown[]) => void
 
 /**
- * The page's end of the connection to the main process. The application's bridge uses `ipc`, and the shell's own script
- * uses the rest.
+ * The page's end of the connection to the main process. The application's own script only gets `ipc`. The other
+ * functions are for the shell's script, which handles dialogs, shortcuts and spelling.
  */
 export interface MainConnection {
   ipc: PageIpc
@@ -157,7 +157,10 @@ async function uploadInSlices(write: Write, bytes: Uint8Array): Promise<string> 
   return transfer
 }
 
-/** Puts the bytes back into a message. Returns a promise if large data has to be fetched first. */
+/**
+ * Restores the values of a received message that JSON can't represent, such as bytes. Returns a promise if large data
+ * has to be fetched first.
+ */
 function restoreBytes(values: unknown[], placeholders: Placeholder[]): Promise<unknown> | undefined {
   const downloads: Promise<void>[] = []
   for (const placeholder of placeholders) {

@@ -1,6 +1,7 @@
 /**
  * The shell's own script in a page. It runs in every frame, before the page's scripts, but only connects to the main
- * process in the top frame of the private origin. `BrowserShell` puts it into a function that defines `shellPage`.
+ * process in the top frame of the private origin. `BrowserShell` inserts the definition of `shellPage` before this
+ * script.
  */
 
 import type { PageIpc } from '../messages.ts'
@@ -15,7 +16,7 @@ declare const shellPage: {
   origin: string
   dev: boolean
   checksWords: boolean
-  /** This script sets `ipc` and `expose` for the application's own script, which runs next. */
+  /** The shell's script sets `ipc` and `expose`. The application's own script runs next and uses them. */
   ipc?: PageIpc
   expose?: (name: string, value: unknown) => void
 }
@@ -27,8 +28,9 @@ delete globals[shellPage.binding]
 if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   const { origin, dev } = shellPage
   const connection = connectToMain(write)
-  // Give the main process the function that receives its messages. The main process can see the arguments of
-  // `console.debug`. If the function were global, the page's scripts could call it, too.
+  // Pass `connection.receive` to the main process, which calls it to send messages to the page. The main process can
+  // read the arguments of `console.debug`. A global function would also work, but the page's scripts could call it,
+  // too.
   console.debug(connection.receive)
 
   guardNavigation(origin, connection.sendToShell)

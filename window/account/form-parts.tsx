@@ -11,8 +11,8 @@ import { PasswordInput } from '../ui/password-input.tsx'
 
 /**
  * The heading of a screen. It takes the focus if no field has it, so that a screen reader reads the heading aloud and
- * the Tab key starts there. The focus must not be on a button, because a user who still holds Enter from the last
- * screen would press it unread.
+ * the Tab key starts there. The focus must not be on a button: a user who still holds Enter from the last screen would
+ * press the button before reading the screen.
  */
 export function ScreenTitle({ children }: { children: string }) {
   const heading = useRef<HTMLHeadingElement>(null)

@@ -26,7 +26,7 @@ interface Progress {
    * restart.
    */
   isJournalOpen: boolean
-  /** True if a recovery phrase was created before a restart or on another device. */
+  /** Whether the user already has a recovery phrase. It may have been created before a restart or on another device. */
   hasRecoveryKey: boolean
 }
 

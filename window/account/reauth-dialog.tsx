@@ -102,7 +102,6 @@ export function ReauthDialog() {
   )
 }
 
-/** Signs the user in again. Returns an error message if this fails. */
 async function signInOrGetError(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
   const backend = getBackendClient()
   const { data, error } = await backend.signInWithPassword({ email: owner.email, password })

@@ -8,7 +8,6 @@ import { ChapterPage } from './chapter-page.tsx'
 
 const chaptersRoute = getRouteApi('/_app/synthesis')
 
-/** Shows the chapter of the month in the URL, or the library if the URL has no month. */
 export function ChaptersPage() {
   const month = chaptersRoute.useSearch({ select: ({ period }) => period })
   // The key makes React create a new page for each month. Otherwise, a month would keep the scroll position of the

@@ -12,7 +12,6 @@ interface SceneTimelineProps {
   citations: ReflectionCitation[]
 }
 
-/** The timeline of a scene: a list of days with their events. */
 export function SceneTimeline({ timeline, period, sceneIndex, citations }: SceneTimelineProps) {
   const orientation = chapterSceneTimelineOrientation(period, sceneIndex)
   return (

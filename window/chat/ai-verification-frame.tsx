@@ -22,8 +22,8 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   const [verifiedUrl, setVerifiedUrl] = useState<string>()
   const isVerified = verifiedUrl === url
   /**
-   * The URL of the page in the frame, as soon as this page has sent a message. The frame stays invisible until then,
-   * because it could show the browser's own error page.
+   * The URL of the page in the frame. It is only set when that page has sent a message. Until then, the frame stays
+   * invisible, because it could show the browser's own error page.
    */
   const [respondingUrl, setRespondingUrl] = useState<string>()
   const hasResponded = respondingUrl === url

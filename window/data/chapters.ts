@@ -41,8 +41,8 @@ export function useSynthesisStates(periods: SynthesisPeriod[]) {
 let nextFrame: Promise<void> | undefined
 
 /**
- * Waits for the next frame, at most 16 ms. The page with all chapters reads over a hundred of them. Without this delay,
- * React would render that page again for each response.
+ * Waits for the next frame, at most 16 ms. All responses that wait for the same frame are then rendered together.
+ * Otherwise, the page with all chapters would render again for each of more than a hundred responses.
  */
 function waitForNextFrame(): Promise<void> {
   nextFrame ??= new Promise((resolve) => {

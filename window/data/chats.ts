@@ -23,8 +23,9 @@ export function useChat(chatId: string | undefined) {
 }
 
 /**
- * The number of messages in the first and in each further request. The first one is small, so that a reflection appears
- * quickly. Larger pages would block the screen for a moment.
+ * The number of messages in the first request, and in each later one. The first request is small, so that a reflection
+ * appears quickly. The later ones are limited too, because too many messages at once would block the screen for a
+ * moment.
  */
 const FIRST_PAGE_SIZE = 24
 const NEXT_PAGE_SIZE = 60
@@ -86,8 +87,8 @@ function reuseCachedMessages(cached: ReflectionMessageRecord[] | undefined, load
 }
 
 /**
- * Adds a stored message to the cache, so that it is shown at once. A running read doesn't contain the message, so it is
- * started again.
+ * Adds a stored message to the cache, so that it is shown at once. If the messages are being loaded at that moment, the
+ * result wouldn't contain the new message, so loading starts again.
  */
 export function addCachedMessage(cache: QueryClient, message: ReflectionMessageRecord): void {
   const queryKey = reflections.messages(message.reflection_id)

@@ -43,8 +43,8 @@ export const queryKeys = {
   entry: {
     byDate: (day: DayKey) => ['entry', 'by-date', day],
     /**
-     * No query has this key. Each saved entry is cached under it, so that `useDeleteEntry` can find the day of an entry
-     * by its id.
+     * Each saved entry is cached under this key, so that `useDeleteEntry` can find the day of an entry by its id. No
+     * query uses this key.
      */
     byId: (id: string) => ['entry', 'by-id', id],
   },

@@ -80,7 +80,7 @@ export function useThreadRandomMoment(threadId: string | undefined, { enabled = 
   })
 }
 
-/** Reads the moments between two days that mention the thread. */
+/** Reads the moments that mention the thread and whose date is between `from` and `to`. */
 export function useThreadMentionDates(threadId: string | undefined, from: DayKey, to: DayKey) {
   return useQuery({
     ...queryPresets.localListQuery,

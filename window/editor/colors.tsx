@@ -45,7 +45,10 @@ function ColorPicker({ text, background }: { text?: ColorChoice; background?: Co
 interface SwatchesProps extends ColorChoice {
   title: string
   kind: string
-  /** Selects the colours of the theme, such as `--color-text-red` or `--color-mark-red`. */
+  /**
+   * Which colours of the theme are shown: those for text (such as `--color-text-red`), or those for the background
+   * (such as `--color-mark-red`).
+   */
   token: 'text' | 'mark'
 }
 
@@ -124,7 +127,10 @@ export function ColorStyleButton() {
   )
 }
 
-/** A menu item that changes the colours of all highlighted blocks. It belongs to the menu of the drag handle. */
+/**
+ * An item in the menu of the drag handle. It changes the colours of all blocks that are highlighted while the menu is
+ * open.
+ */
 export function BlockColorsMenuItem() {
   const editor = useJournalBlockNoteEditor()
   const { store: highlighted } = useExtension(HighlightedBlocksExtension)

@@ -169,7 +169,7 @@ function useEditor(
   })
 
   const [images] = useState(createImageSources)
-  // A layout effect runs before the image blocks request their images.
+  // Call `open` in a layout effect, because it must run before the image blocks request their images.
   useLayoutEffect(() => images.open(), [images])
 
   const [result] = useState(() => createEditorOrFallback(initialContent, { images, uploadImage, showProblem }))

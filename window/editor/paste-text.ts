@@ -59,7 +59,7 @@ export function pasteWithOuterWhitespace<Result>(
   return result
 }
 
-/** Restores the whitespace around the text between `pasteStart` and the cursor. */
+/** Restores the spaces at both ends of the pasted text, which is between `pasteStart` and the cursor. */
 function restoreOuterWhitespace(transaction: Transaction, pasteStart: number, text: string): void {
   const { $to: pasteEnd } = transaction.selection
   const endsAtLineEnd = pasteEnd.nodeAfter === null

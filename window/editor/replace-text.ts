@@ -190,8 +190,8 @@ function replaceTableParts(transaction: Transaction, parent: PositionedNode, new
 }
 
 /**
- * Returns the parts of a table that have to be replaced, such as an added row. Unchanged parts at the start and end are
- * left out. Also returns the position where the changed parts end.
+ * Compares the parts of a table (its rows or cells) with the new ones. Returns the old and the new parts without the
+ * unchanged ones at the start and end. Also returns the position where the remaining old parts end.
  */
 function findChangedParts(parent: PositionedNode, newParent: Node) {
   const parts = getChildren(parent)

@@ -5,7 +5,6 @@ import { journalImageBlock } from './images/image-block.tsx'
 
 const { codeBlock: _code, audio: _audio, file: _file, video: _video, ...supportedBlockSpecs } = defaultBlockSpecs
 
-/** The blocks and text styles that an entry can contain. */
 export const journalEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
     ...supportedBlockSpecs,

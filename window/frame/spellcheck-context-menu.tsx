@@ -2,7 +2,6 @@ import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useRef, useState 
 import type { SpellcheckContextMenu as SpellingMenu } from '#shared/bridge/shell.ts'
 import { DropdownMenuItemSurface, DropdownMenuSurface } from '../ui/dropdown-menu.tsx'
 
-/** Minimum distance between the menu and the edges of the window. */
 const SPELLCHECK_MENU_MARGIN_PX = 8
 
 /** Opens a menu with corrections when the user right-clicks a misspelled word. */

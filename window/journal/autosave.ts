@@ -121,7 +121,10 @@ export class Autosave {
     return this.#text
   }
 
-  /** Whether this `Autosave` can be dropped: no view shows the day and everything is saved, or it was discarded. */
+  /**
+   * Whether this `Autosave` can be dropped. It can if it was discarded, or if no view shows the day and everything is
+   * saved.
+   */
   get canBeDropped(): boolean {
     return this.#isDiscarded || (this.#views.length === 0 && !this.#isBusy)
   }
@@ -143,8 +146,9 @@ export class Autosave {
   }
 
   /**
-   * Lets the view in front change the text as soon as the text of the previous view is saved. This doesn't wait for
-   * image uploads. A user who returns to a day with large images can therefore type immediately.
+   * Several views can show the day, but only one of them may change the text. This method gives this right to the view
+   * in front, as soon as the text of the previous view is saved. It doesn't wait for image uploads, so a user who
+   * returns to a day with large images can type immediately.
    */
   async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {
@@ -204,8 +208,8 @@ export class Autosave {
   }
 
   /**
-   * Returns the current text merged with the stored one. If the stored text can't be read, this throws if there are
-   * unsaved changes, and otherwise returns null.
+   * Returns the current text merged with the stored one, or null if the stored text can't be read. If there are also
+   * unsaved changes, it throws an error instead of returning null.
    */
   #getMergedText(entry: Entry | null): EntryBlock[] | null {
     const storedText = parseEntryBlocks(entry?.content ?? null)
@@ -377,7 +381,7 @@ export class Autosave {
    */
   async flush(): Promise<void> {
     if (this.#uploads.size > 0) {
-      // Running uploads would be lost with the window and leave empty image blocks behind.
+      // Wait for running uploads. If the window closed now, they would be lost and leave empty image blocks behind.
       await this.saveText().catch(() => {})
       await this.#waitForUploads()
     }

@@ -135,7 +135,8 @@ function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceT
     setStarting((draftIds) => [...draftIds, draftId])
     try {
       const savedEntryId = await saveEntry()
-      // The prompt mentions the entry by its id. If there was none when the user sent the prompt, add the mention now.
+      // The prompt mentions the entry by its id. If the entry didn't exist yet when the user sent the prompt, add the
+      // mention now.
       const lacksMention = !entryId && settings.journalMemoryEnabled
       const prompt = lacksMention ? `${createEntryMention(savedEntryId, date)} ${question}` : question
       const { reflection, promptMessageId } = await createChat({ entryId: savedEntryId, prompt, ...settings })

@@ -12,7 +12,6 @@ export function removeImageBlocks(text: EntryBlock[], images: EntryBlock[]): Ent
   })
 }
 
-/** Returns a copy of the text in which one block has these additional props. */
 export function addBlockProps(text: EntryBlock[], blockId: string, props: EntryBlock['props']): EntryBlock[] {
   return text.map((block) => {
     if (block.id === blockId) return { ...block, props: { ...block.props, ...props } }

@@ -17,7 +17,6 @@ let removeSaver: (() => void) | undefined
 /** Why the text of a day could not be saved. Null again as soon as everything is saved. */
 export const useSaveFailure = create<{ failure: string | null }>(() => ({ failure: null }))
 
-/** Returns the day's `Autosave`, and creates it if there is none. */
 export function getAutosave(day: DayKey, journal: Journal): Autosave {
   const existing = openDays.get(day)
   if (existing) return existing

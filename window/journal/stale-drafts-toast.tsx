@@ -202,8 +202,8 @@ async function readStaleDrafts(): Promise<StaleDraft[] | null> {
 }
 
 /**
- * Returns the limits that make a draft stale: it belongs to an earlier day, and it hasn't been changed for twelve
- * hours. Without the second limit, someone who writes past midnight would be reminded while typing.
+ * Returns the limits for finding stale drafts. A draft is stale if it belongs to an earlier day and hasn't been changed
+ * for twelve hours. Without the second condition, someone who writes past midnight would be reminded while typing.
  */
 export function staleDraftsCutoff(now = new Date()) {
   return { beforeEntryDate: toDayKey(now), updatedAtBefore: new Date(now.getTime() - STALE_AFTER_MS).toISOString() }

@@ -17,8 +17,8 @@ export class StoredContent {
   }
 
   /**
-   * Call this when the journal has saved the content. Responses arrive in the order of the saves, so contents that were
-   * sent earlier no longer need to be remembered.
+   * Call this when the journal has saved the content. The journal responds to the saves in their order, so this content
+   * and all earlier ones are removed from the unconfirmed contents.
    */
   handleConfirmed(content: string, entry: Entry | null): void {
     const answeredCount = this.#unconfirmedContents.indexOf(content) + 1
@@ -27,8 +27,8 @@ export class StoredContent {
   }
 
   /**
-   * Call this when the journal has refused the content. Only this content is forgotten: the journal may have stored
-   * others that were sent earlier.
+   * Call this when the journal has refused the content. Earlier contents stay unconfirmed, because the journal may have
+   * stored them.
    */
   handleRejected(content: string): void {
     this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)

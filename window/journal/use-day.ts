@@ -97,7 +97,8 @@ function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
     if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
   }, [isFetchedAfterMount, refetch])
 
-  // This effect also runs when the day has settled, since a busy `Autosave` ignores newer entries.
+  // While an `Autosave` is busy, it ignores newer entries. This effect therefore runs again as soon as everything is
+  // saved (`isSettled`).
   useEffect(() => {
     // The cache may already hold a newer entry than the one that was rendered. While the journal is locked, every day
     // looks empty, so ignore the cache during that time.

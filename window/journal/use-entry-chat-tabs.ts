@@ -1,6 +1,6 @@
 /**
- * The open tabs of the chats beside a day. A tab contains a stored chat, or a draft. A draft becomes a stored chat when
- * the user sends it.
+ * Manages the open tabs in the chat panel beside a day's entry. Each tab contains a stored chat, or a draft that
+ * becomes a stored chat when the user sends it.
  */
 
 import { useRef, useState } from 'react'
@@ -59,7 +59,6 @@ export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
       setTabs(remainingTabs)
       return remainingTabs.active
     },
-    /** Replaces a draft by the chat that was started from it. */
     replace: (draftId: string, chatId: string) => {
       // Other tabs may have been opened or closed since the draft was sent, so change the latest state.
       setTabs((latestTabs) => latestTabs && replaceTab(latestTabs, draftId, chatId))

@@ -81,8 +81,8 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
 
 /** Returns a quote from the moment, or the moment's own text if it has no quote. */
 function memoryQuote({ quote, content }: ResurfacedMoment): string {
-  // Older quotes can be stored as editor blocks. Older names of moments have the same format, so `plainMomentName` can
-  // also convert quotes.
+  // An older quote can be stored as the JSON of editor blocks. `plainMomentName` converts this format to plain text,
+  // because older names of moments have it, too.
   const quoteText = quote && isBlockJson(quote) ? plainMomentName(quote) : momentMarkdownToPlainText(quote)
   return capitalizeFirstLetter(quoteText || momentMarkdownToPlainText(content))
 }

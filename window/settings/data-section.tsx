@@ -55,7 +55,10 @@ function JournalExport() {
   )
 }
 
-/** Returns the message about an export. If both entries and images are missing, it only mentions the entries. */
+/**
+ * Returns the message about an export. If both entries and images are missing from the exported file, it only mentions
+ * the entries.
+ */
 export function describeExport(result: MarkdownExportResult): ExportState {
   if (result.canceled) return { status: 'idle' }
   const { fileName, exportedCount, skippedDates, missingAttachmentIds = [] } = result

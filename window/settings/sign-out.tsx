@@ -11,7 +11,10 @@ import { Button } from '../ui/button.tsx'
 import { ConfirmationDialog } from './confirmation-dialog.tsx'
 import { SettingsRow } from './settings-group.tsx'
 
-/** Descriptions such as "2 journal entries", or "unknown" if it isn't certain that everything has been synced. */
+/**
+ * Descriptions of the data that hasn't been synced, such as "2 journal entries". The value is "unknown" if it isn't
+ * certain that everything has been synced.
+ */
 type UnsyncedData = string[] | 'unknown'
 
 export function SignOut() {

@@ -36,7 +36,10 @@ export interface FakeBridge {
   callsOf(channel: string): unknown[][]
 }
 
-/** Installs the fake bridge in the page. If there already is a bridge, it is replaced. */
+/**
+ * Installs a fake bridge in the page. The bridge is the set of functions with which the page calls the main process. An
+ * existing bridge is replaced.
+ */
 export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   const currentAnswers: FakeAnswers = { ...createDefaultRequestAnswers(), ...answers }
   const listeners: Listeners = new Map()
@@ -64,7 +67,9 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
 
 type Listeners = Map<string, Set<(...args: unknown[]) => void>>
 
-/** Creates the connection to the made-up main process. It adds each request and message of the page to `calls`. */
+/**
+ * Creates the page's connection to the fake main process. Each request and message from the page is added to `calls`.
+ */
 function createFakeIpc(answers: FakeAnswers, listeners: Listeners, calls: FakeBridge['calls']): PageIpc {
   return {
     async request(channel, ...args) {

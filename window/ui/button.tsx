@@ -45,8 +45,8 @@ export function buttonVariants({ variant = 'default', size, className }: ButtonL
 export type ButtonProps = WithAsChild<BaseButton.Props> & ButtonLook
 
 /**
- * A button that is disabled while its action is running keeps the keyboard focus. Base UI has an option for this, but
- * then the button blocks all keys, even the Escape that should close a dialog.
+ * A button that is disabled while its action is running keeps the keyboard focus. This component does that itself. With
+ * Base UI's option for it, the button would block all keys, even the Escape that should close a dialog.
  */
 export function Button({
   variant = 'default',

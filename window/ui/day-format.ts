@@ -3,8 +3,8 @@ import { type DayKey, type MonthKey, parseDayKey } from '#shared/day-key.ts'
 
 /**
  * Returns a function that formats days or months in the user's language. It always uses the Gregorian calendar, even if
- * the system uses another one. It also uses UTC, because a formatter keeps the time zone in which it was created. With
- * the local time zone, it would show the wrong day after the user has travelled to another one.
+ * the system uses another one. It also always uses UTC. A formatter for the local time zone would keep that zone, and
+ * show the wrong day after the user has travelled to a different time zone.
  */
 export function createDayFormatter(options: Intl.DateTimeFormatOptions): (day: DayKey | MonthKey | Date) => string {
   const formatter = new Intl.DateTimeFormat(undefined, { ...options, calendar: 'gregory', timeZone: 'UTC' })

@@ -17,7 +17,7 @@ export const Form = FormProvider
 const FieldNameContext = createContext<string | null>(null)
 const ItemIdContext = createContext('')
 
-/** Connects one value of the form with the input inside. */
+/** Connects the input inside this component with one value of the form. */
 export function FormField<Values extends FieldValues, Name extends FieldPath<Values>, Result = Values>(
   props: ControllerProps<Values, Name, Result>,
 ) {

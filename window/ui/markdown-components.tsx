@@ -1,6 +1,6 @@
 /**
- * Shows Markdown from the AI or the journal. Such a text can't load images from the internet, and its links only lead
- * to websites.
+ * Shows Markdown from the AI or the journal. The Markdown can't load images from the internet, and its links can only
+ * open websites.
  */
 
 import type { ReactNode } from 'react'

@@ -10,7 +10,6 @@ interface PasswordInputProps extends Omit<ComponentProps<typeof Input>, 'type'> 
   tabToToggle?: boolean
 }
 
-/** A password field with a button that shows the text. */
 export function PasswordInput({ noun = 'password', tabToToggle = true, className, ...props }: PasswordInputProps) {
   const [shown, setShown] = useState(false)
   const Icon = shown ? EyeOff : Eye

@@ -18,8 +18,8 @@ export function onboardingStepPosition(step: string): { current: number; total: 
 
 export interface StepProps {
   /**
-   * Shows the step that the main process has stored, and resolves when it is visible. To go on to the next step, call
-   * `saveOnboardingStep` first.
+   * Call this when the step is complete. It shows the step that the main process has stored, so store the next step
+   * with `saveOnboardingStep` first. Resolves when the stored step is visible.
    */
   onComplete: () => Promise<void>
   /** If true, the step sends no requests and stores nothing. */

@@ -12,9 +12,9 @@ const REFRESH_COOLDOWN_MS = 60_000
 
 class BackendClient extends AuthClient {
   /**
-   * Ends the library's cooldown after a failed refresh if it would last too long. The library stores the time at which
-   * the cooldown ends. If the computer's clock is then set back, which often happens when it goes online, the cooldown
-   * would last for hours.
+   * After a failed session refresh, the library doesn't try again until a stored time. If the computer's clock is then
+   * set back, which often happens when it goes online, this pause would last for hours. This method ends a pause that
+   * is too long.
    */
   endOverlongCooldown(): void {
     const cooldownEnd = this.lastRefreshFailure?.expiresAt ?? 0
@@ -82,8 +82,8 @@ async function fetchForAuthClient(url: RequestInfo | URL, init?: RequestInit): P
 }
 
 /**
- * Returns whether the user is signed in. A stored session is enough, even if it can't be refreshed at the moment: if
- * the backend refuses to refresh a session, the session is deleted.
+ * Returns whether the user is signed in. A stored session counts even while the backend can't be reached. When the
+ * backend refuses a session, the session is deleted.
  */
 export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
 

@@ -23,8 +23,8 @@ export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> 
 }
 
 /**
- * Deletes an unfinished onboarding, which may belong to another user. As long as it exists, the main process treats
- * that user as the owner of this device.
+ * Deletes the progress of an unfinished onboarding, which may belong to another user. As long as it is stored, the main
+ * process treats that user as the owner of this device. `completeOnboarding` only deletes this progress.
  */
 async function deleteUnfinishedOnboarding(): Promise<void> {
   throwIfFailed(await appState.completeOnboarding(), 'Failed to clear app data')

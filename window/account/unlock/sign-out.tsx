@@ -40,7 +40,7 @@ export function useSignOutConfirmation() {
     isCounting: counting.isRunning,
     isSigningOut: signingOut.isRunning,
     error: signingOut.error,
-    /** The changes that the dialog shows, or null while it is closed. */
+    /** How many changes haven't been synced, as the dialog shows it. Null while the dialog is closed. */
     unsynced,
     openDialog: () =>
       counting.run(async () => {

@@ -267,7 +267,6 @@ function canTakeFocus(form: HTMLFormElement): boolean {
   return isNothingFocused || form.contains(activeElement)
 }
 
-/** Changes the reasoning effort if the chosen model doesn't support it. */
 function useEffortCorrection({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
   useEffect(() => {
     const supportedEffort = normalizeReflectReasoningEffort(model, reasoningEffort)

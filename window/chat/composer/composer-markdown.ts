@@ -11,7 +11,6 @@ import { REFLECTION_MENTION } from './reflection-mention.tsx'
 
 type MessageBlocks = (typeof composerEditorSchema.PartialBlock)[]
 
-/** Returns the message as Markdown, or an empty string if it contains only whitespace. */
 export function readComposerMarkdown(editor: ComposerBlockNoteEditor): string {
   const text = blocksToMarkdown(mapInlineContent(editor.document as EntryBlock[], mentionToLink))
   return text.trim() === '' ? '' : text

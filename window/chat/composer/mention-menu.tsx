@@ -118,8 +118,8 @@ function isAtWordStart({ selection }: Transaction): boolean {
 }
 
 /**
- * Stands for a mention in the text before the cursor. This text decides whether "@" opens the menu. Since the
- * placeholder isn't a space, an "@" directly after a mention doesn't open it.
+ * The text before the cursor decides whether "@" opens the menu. In this text, each mention is replaced by this
+ * character. It isn't a space, so an "@" directly after a mention doesn't open the menu.
  */
 const MENTION_PLACEHOLDER = '\ufffc'
 

@@ -45,8 +45,8 @@ export async function searchMentionSources(
 }
 
 async function findMatchingItems(searchTerm: string, reflectionId: string | undefined): Promise<MentionResult[]> {
-  // If the user types a date such as "May 4" or "today", offer the entry of that day first. Many other texts contain
-  // these words, too.
+  // If the user types a date such as "May 4" or "today", offer the entry of that day first. Otherwise, it could be
+  // hidden among the many other texts that contain these words.
   const day = parseSearchDate(searchTerm)
   const [entriesOfDay, { results: matches }] = await Promise.all([
     findEntriesOfDay(day),

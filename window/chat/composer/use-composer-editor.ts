@@ -115,8 +115,8 @@ interface PasteContext {
 function pasteIntoMessage({ event, editor, defaultPasteHandler }: PasteContext): boolean | undefined {
   const data = event.clipboardData
   const text = data?.getData('text/plain') ?? ''
-  // BlockNote and code editors also copy text in their own formats. BlockNote's default handler can read these, so
-  // ignore the HTML.
+  // Ignore the HTML of text that was copied from BlockNote or a code editor. The clipboard also contains such text in
+  // the editor's own format, which BlockNote's default handler can read.
   const hasEditorFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
   const html = hasEditorFormat ? '' : data?.getData('text/html')
   return pasteWithOuterWhitespace(editor, text, () => {

@@ -111,7 +111,8 @@ function replaceLinksByText(markdown: string): string {
     if (hadNoLinks) return replaceNodes(text, breakLinksOfBlockNote)
     text = textWithoutLinks
   }
-  // Only a model that repeats itself endlessly nests links so deeply. Replacing them all would take minutes.
+  // Links are only nested this deeply if the AI model repeats itself endlessly. Replacing all of them would take
+  // minutes, so break the syntax of the remaining links instead.
   return breakLinkSyntax(text)
 }
 

@@ -110,9 +110,9 @@ function useStoredDraft() {
   }, [])
   const { text, write } = useSavedDraft(chatsRepository.getNewChatDraft, save)
   /**
-   * Call this after sending. The composer then clears itself, and this function keeps the empty text from being saved.
-   * Creating the reflection has already deleted the stored draft, and the empty text could overwrite a new draft that
-   * the user has typed on another screen in the meantime.
+   * Call this after sending a message. The composer then clears itself, and its empty text must not be saved as the
+   * draft. The stored draft has already been deleted, and the user may have typed a new one on another screen, which
+   * the empty text would overwrite.
    */
   const ignoreClearing = () => {
     ignoresClearing.current = true
@@ -228,8 +228,9 @@ function useNewChatSettings(): ChatSettings {
 }
 
 /**
- * Submits the first prompt of a reflection, and tracks whether this is still running or has failed. `startChat` returns
- * whether this screen stays open. If not, the screen stays disabled until the reflection replaces it.
+ * Submits the first prompt of a reflection, and tracks whether the submission is still running or has failed.
+ * `startChat` returns whether this screen stays open. If it doesn't, the screen stays disabled until the reflection
+ * replaces it.
  */
 function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)

@@ -82,8 +82,8 @@ function PrivacyLayer({
 }
 
 /**
- * A button that opens the live verification of the AI. `isOpen` is stored in this component, so that the verification
- * closes together with the dialog around it.
+ * A button that opens a popover in which the user can verify that the AI runs in secure hardware. This component stores
+ * whether the popover is open, so the popover closes together with the dialog around it.
  */
 function LiveVerification() {
   const heading = useRef<HTMLHeadingElement>(null)

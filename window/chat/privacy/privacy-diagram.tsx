@@ -87,7 +87,7 @@ function PasswordArrow({ x, y }: { x: number; y: number }) {
   )
 }
 
-/** An arrow: a thin line on a wide, pale one. */
+/** An arrow that follows `path`. */
 function Connector({ path }: { path: string }) {
   const [endX = 0, endY = 0] = path.split(/[ ,]+/).slice(-2).map(Number)
   return (

@@ -16,7 +16,10 @@ import { type ReflectionMessageRecord, toReflectionMessage } from '../../data/re
 // Both maps are shared by all views of a reflection. Their keys are the ids of reflections.
 /** For each reflection, the latest operation that is still saving the text of the edited prompt. */
 const rewindDraftWrites = new Map<string, Promise<void>>()
-/** Counts the user's changes. If the count grows while `loadRewindState` is running, the loaded state is outdated. */
+/**
+ * For each reflection, how often the user has changed the edited prompt. If this number grows while `loadRewindState`
+ * is running, the loaded state is outdated.
+ */
 const rewindGenerations = new Map<string, number>()
 
 const getRewindGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0

@@ -9,7 +9,10 @@
 
 import { prefersReducedMotion } from '../../ui/motion.ts'
 
-/** What stays in place when messages change: a message, the end, or nothing if the user has scrolled away from both. */
+/**
+ * The place that stays fixed on the screen when messages change: a message, or the end of the list. It is "none" after
+ * the user has scrolled away from that place.
+ */
 type Anchor = { messageId: string } | 'end' | 'none'
 
 export interface ScrollerState {
@@ -220,8 +223,8 @@ export class MessageScroller {
 
   /**
    * Stops keeping a message or the end of the list in place, so that the user can scroll. Call this only for input that
-   * scrolls, such as the mouse wheel. A new distance to the end doesn't mean that the user has scrolled, because the
-   * distance also changes when a message grows.
+   * scrolls, such as the mouse wheel. Don't call it because the distance to the end has changed, since that also
+   * happens when a message grows.
    */
   #releaseAnchor(): void {
     this.#stopSmoothScroll()
@@ -238,8 +241,9 @@ export class MessageScroller {
   }
 
   /**
-   * Pressing the mouse button has released the anchor, because the user might have scrolled. If the user only clicked,
-   * this function sets the same anchor again.
+   * Called when the mouse button is released. Pressing the button has released the anchor, because the user might have
+   * started to scroll. If the user has only clicked, this function restores the anchor, so that the messages stay in
+   * place again.
    */
   #handlePointerUp(): void {
     const pressed = this.#pressed
@@ -249,8 +253,8 @@ export class MessageScroller {
   }
 
   /**
-   * When the user has scrolled down to the end, sets an anchor again, so that the messages stay in place while they
-   * change.
+   * When the user has scrolled back down to the end, keeps the end of the list in place again while messages change. If
+   * the last answered prompt is at the top of the viewport, keeps that prompt in place instead.
    */
   #handleScroll(): void {
     const scrollTop = this.#elements?.viewport.scrollTop ?? 0

@@ -29,8 +29,8 @@ export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSn
 }
 
 /**
- * Starts the first reply of a new reflection. The reply starts before the view of the reflection opens, because the
- * user may leave before that. If the reply can't be started, returns the prompt, so that the view can try again and
+ * Starts the first reply of a new reflection. This doesn't wait for the view of the reflection, because the user may
+ * leave before the view opens. If the reply can't be started, returns the prompt, so that the view can try again and
  * show the error.
  */
 export async function startReplyOrReturnPrompt(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {

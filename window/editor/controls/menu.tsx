@@ -17,7 +17,6 @@ import { useMenuIcon } from './icons.tsx'
 
 type MenuProps = KitProps['Generic']['Menu']
 
-/** Menus are as wide as their content. They have a maximum height, and scroll if their content is higher. */
 export const editorMenuSize = 'w-max max-h-[min(20rem,var(--available-height,calc(100vh-2rem)))]'
 
 const MenuPlacement = createContext<Placement>({})

@@ -12,8 +12,8 @@ const UNRECOGNISED_LINES = 'center, dt, legend, main, nav, summary:not(details >
 const LINES = `${QUOTES_AND_CELLS}, ${UNRECOGNISED_LINES}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
   aside, address, header, footer, form, fieldset, details, summary, figure, figcaption`
 /**
- * Elements that start a new line because of their CSS. Chromium copies styles with a space after the colon, and other
- * browsers copy them without a space.
+ * Matches elements in copied HTML that start a new line because of their `style` attribute. Chromium writes this
+ * attribute with a space after the colon, and other browsers write it without one.
  */
 const LINES_BY_STYLE = [': ', ':']
   .map(
@@ -21,7 +21,10 @@ const LINES_BY_STYLE = [': ', ':']
       `[style*="display${colon}block"], [style*="display${colon}flex"] > *, [style*="display${colon}grid"] > *`,
   )
   .join()
-/** Matches the style of elements in which the browser shows the line breaks of the text. */
+/**
+ * Matches a `style` attribute that makes the browser show the line breaks of the text. Without such a style, the
+ * browser shows them as spaces.
+ */
 const SHOWS_LINE_BREAKS = /white-space(-collapse)?: *(pre|break-spaces)/
 
 const SUPERSCRIPT_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'

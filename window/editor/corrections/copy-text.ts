@@ -1,6 +1,6 @@
 import type { ClipboardEvent } from 'react'
 
-/** Matches the attribute with an image's URL, which works only in this journal. */
+/** Matches the `data-url` attribute of an image that is stored in the journal. Other programs can't open its URL. */
 const STORED_IMAGE_URL = / data-url="orvale-attachment:[^"]*"/g
 /** The character that BlockNote adds to each empty line. */
 const EMPTY_LINE_CHARACTER = '\ufffc'

@@ -3,16 +3,19 @@ import { Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
 /**
- * Lets the user paste lines of which the first is indented further than a later one. Such a copy starts with a block
- * that has nested blocks but no text of its own. BlockNote can't insert that block, and would lose the less indented
- * lines or even all lines.
+ * Lets the user paste text whose first line is indented further than a later line. Such a copy starts with a block that
+ * has nested blocks but no text of its own. BlockNote can't insert that block, and would lose the less indented lines
+ * or even all lines.
  */
 export const PasteFromIndentedExtension = createExtension(() => ({
   key: 'paste-from-indented',
   prosemirrorPlugins: [new Plugin({ props: { transformPasted: unwrapTextlessFirstBlock } })],
 }))
 
-/** Replaces the first block by its nested blocks, and repeats this until the copy starts with text. */
+/**
+ * If the first copied block has no text of its own, replaces it by its nested blocks. Repeats this until the copied
+ * content starts with text.
+ */
 function unwrapTextlessFirstBlock(slice: Slice): Slice {
   const group = slice.content.firstChild
   if (group?.type.name !== 'blockGroup') return slice

@@ -2,7 +2,7 @@ import { createExtension } from '@blocknote/core'
 import type { Fragment } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
-/** No ordinary link is longer. The data URL of a copied image can have millions of characters. */
+/** An ordinary link has at most this many characters. The data URL of a copied image can have millions. */
 const MAX_LINK_LENGTH = 2000
 
 /**

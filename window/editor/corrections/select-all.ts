@@ -26,7 +26,7 @@ export const SelectAllExtension = createExtension(() => ({
             return true
           }
           // With Shift, these keys change the selection letter by letter. That only works with a text selection, so
-          // replace the selection of the whole document by one.
+          // first replace the selection of the whole document by a text selection.
           if (event.shiftKey && /^(Arrow|Home|End|Page)/.test(event.key))
             view.dispatch(transaction.setSelection(createFullTextSelection(doc)))
           return false

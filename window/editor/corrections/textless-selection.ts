@@ -17,8 +17,8 @@ import type { JournalBlockNoteEditor } from '../schema.ts'
 import { startParagraphAfter } from './textless-blocks.ts'
 
 /**
- * Handles keys, clicks and pasted content at images and dividers. BlockNote's own extension for these keys is disabled
- * (see `replacedSelectionKeys`).
+ * Handles keys, clicks and pasting where images or dividers are involved. BlockNote's own extension for the keys is
+ * disabled (see `replacedSelectionKeys`).
  */
 export const TextlessSelectionExtension = createExtension(({ editor }) => {
   const journalEditor = editor as unknown as JournalBlockNoteEditor

@@ -4,8 +4,8 @@ import { NodeSelection } from '@tiptap/pm/state'
 import type { JournalBlockNoteEditor } from '../schema.ts'
 
 /**
- * Places the toolbar and the panel of a selected image beside the image. They cover the image only if it is higher than
- * the window and leaves no room. They never cover selected text.
+ * Places the toolbar and the panel of a selected image above or below the image. If the image is higher than the
+ * window, there is no room, and they cover a part of it. The toolbar of selected text never covers that text.
  */
 export function createToolbarPositionOptions(editor: JournalBlockNoteEditor): Partial<FloatingUIOptions> {
   const limiter = limitShift({ mainAxis: false })

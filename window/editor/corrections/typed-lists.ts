@@ -1,6 +1,7 @@
 /**
- * Decides when typed text becomes a list. BlockNote turns every number at the start of a line into a list number, and
- * replaces this number if another one follows. The date "24. 12. 2026" would lose its day. Therefore:
+ * Decides when typed text becomes a list. BlockNote turns every number at the start of a line into a list number. If
+ * the user then types a second number, it replaces the first one, so the date "24. 12. 2026" would lose its day.
+ * Therefore:
  *
  * - Only "1." starts a numbered list.
  * - In a list item, the user may type the item's own number again.
@@ -118,8 +119,9 @@ function findMarkerBeforeCursor({ $from: cursor, empty: isNothingSelected }: Sel
 }
 
 /**
- * Whether the list item with the cursor can become a paragraph. Only the last item can, because the items below would
- * get new numbers. If it is the only item, its number must have been typed.
+ * Returns whether the list item with the cursor can become a paragraph. It must be the last item, because the items
+ * below it would otherwise get new numbers. If the list has only this item, the user must also have typed its number.
+ * Otherwise, the user probably created the list with a menu.
  */
 function canLeaveList(editor: JournalBlockNoteEditor): boolean {
   const { prevBlock, nextBlock } = editor.getTextCursorPosition()

@@ -33,8 +33,8 @@ function limitSyntaxToWordEdges<Spec extends typeof defaultStyleSpecs.bold | typ
 const NO_SPACE_AFTER_OPENING_SYNTAX = '(?!\\s?[*_~`]+\\s)'
 const NO_SPACE_BEFORE_CLOSING_SYNTAX = '(?<!\\s[*_~`]+ ?)'
 /**
- * The beginning of BlockNote's pattern for code, which is text between backticks. The pattern also matches the
- * character before the first backtick, and BlockNote would delete that character unless it is a space.
+ * BlockNote's pattern for code (text between backticks) begins with this part. It also matches the character before the
+ * first backtick, and BlockNote would delete that character unless it is a space.
  */
 const CHARACTER_BEFORE_CODE = '(^|[^`])'
 const NO_WORD_BEFORE_CODE = '((?<![\\p{L}\\p{N}`]))'

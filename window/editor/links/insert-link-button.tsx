@@ -18,7 +18,7 @@ export function InsertLinkButton() {
       return { url: editor.getSelectedLinkUrl() ?? '', text: editor.getSelectedText(), range: { from, to } }
     },
   })
-  // The `key` replaces the button when the selection changes, which closes the button's popover.
+  // When the selection changes, the new `key` makes React create a new button. This closes the popover of the old one.
   return link && <LinkButton key={JSON.stringify(link)} {...link} />
 }
 

@@ -29,7 +29,7 @@ export interface OverviewPanelState {
   /** Ref for the page's outer element. Its width decides whether the panel can float beside the text. */
   containerRef: RefObject<HTMLDivElement | null>
   isOpen: boolean
-  /** Whether the panel can float beside the text. */
+  /** Whether the page is wide enough to show the panel beside the text. */
   isDesktop: boolean
   onOpenChange: (isOpen: boolean) => void
 }

@@ -48,8 +48,8 @@ export function TableOfContentsRail({
   const [isOpen, setOpen] = useState(false)
   const [pointedId, setPointedId] = useState<string>()
   const rail = useRef<HTMLElement>(null)
-  // Scroll the list so that the dash of the current section stays visible when items are added. In a long conversation,
-  // older messages are added at the top and would push that dash out of view.
+  // The list shows a dash for each section. Scroll it so that the dash of the current section stays visible when items
+  // are added. In a long conversation, older messages are added at the top and would push that dash out of view.
   useLayoutEffect(() => {
     const activeButton = rail.current?.querySelector<HTMLElement>('[aria-current]')
     if (items.length > 0 && activeButton) scrollListToButton(activeButton)

@@ -51,7 +51,6 @@ function peekSearchParams(target: PeekTarget): PeekSearch {
   }
 }
 
-/** Returns the route of the item's own page. */
 export function peekTargetToRoute(target: PeekTarget) {
   switch (target.type) {
     case 'moment':

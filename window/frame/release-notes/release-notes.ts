@@ -48,7 +48,6 @@ function hasDuplicatePaths(images: { path: string }[]): boolean {
   return paths.size < images.length
 }
 
-/** Returns the release notes, or null if the record is invalid or belongs to another version. */
 export function validateReleaseNotes(record: unknown, version: string): ReleaseNotes | null {
   const { data } = releaseNotesSchema.safeParse(record)
   return data?.version === version ? data : null

@@ -8,7 +8,7 @@ import { TitleBarIconButton } from './title-bar-icon-button.tsx'
 
 const MAC_TRAFFIC_LIGHT_INSET_PX = 84
 const WINDOW_EDGE_PX = 8
-/** Width of the buttons for the sidebar, back and forward, with a small space after them. */
+/** Width of the three buttons in the title bar (sidebar, back, forward), with a small space after them. */
 const TITLE_BAR_NAV_WIDTH_PX = 92
 
 const leftInsetPx = (hasMacInset: boolean) => (hasMacInset ? MAC_TRAFFIC_LIGHT_INSET_PX : WINDOW_EDGE_PX)

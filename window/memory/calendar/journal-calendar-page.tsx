@@ -8,8 +8,8 @@ import { JournalCalendar } from './journal-calendar.tsx'
 import { calendarMonthIndex } from './months.ts'
 
 /**
- * The page with the calendar. It opens with the month that was shown last. If that was the current month, null is
- * stored instead, so that the page opens with the next month as soon as that month has begun.
+ * The calendar page. It opens with the month that was shown last. The current month is stored as null, so that after
+ * the end of the month, the page opens with the new month and not with the old one.
  */
 export function JournalCalendarPage() {
   const today = useToday()

@@ -22,7 +22,6 @@ export function calendarGridDays(month: Date, weekStartsOn: WeekStart): Date[] {
   })
 }
 
-/** Returns the months to render: the one in view, and two before and after it. */
 export function calendarRenderWindow(index: number): number[] {
   const months = [-2, -1, 0, 1, 2].map((offset) => index + offset)
   return months.filter((month) => month >= 0 && month < MONTH_COUNT)

@@ -13,7 +13,10 @@ const MIDDLE_WEIGHT_INDEX = 3
  * has a low band.
  */
 const MIN_FULL_ACTIVITY = 8
-/** The largest distance between the axis and the edge of the band, in percent of the element's height. */
+/**
+ * The band around the timeline's axis is higher where there are more moments. It reaches at most this far above and
+ * below the axis, in percent of the element's height.
+ */
 const MAX_AMPLITUDE = 46
 
 interface Activity {
@@ -26,8 +29,8 @@ interface Activity {
 }
 
 /**
- * Counts the moments in each bucket, a narrow strip of the canvas. Each moment also counts a little for the buckets
- * beside its own, so that the outline of the band is smooth.
+ * Counts the moments in each bucket, a narrow strip of the canvas. Each moment also counts a little for the
+ * neighbouring buckets, so that the band that shows these numbers has a smooth outline.
  */
 export function sumActivityByBucket(dated: DatedItem[], scale: TimelineScale): Activity {
   const activityByBucket = new Map<number, number>()

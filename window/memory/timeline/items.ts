@@ -35,8 +35,8 @@ export const REVEAL_SPAN = 0.16
  */
 const FIRST_REVEAL_ZOOM = 0.025
 /**
- * The cards appear one after another while the user zooms in. This is how much the zoom level must increase from the
- * first card to the last one, not counting the key moments.
+ * The difference between the zoom levels at which the first and the last card appear. The cards of key moments don't
+ * count, because they are always visible.
  */
 const REVEAL_ZOOM_RANGE = 0.75
 /** Two moments are near each other if there are at most this many days between them. */
@@ -108,20 +108,21 @@ function assignRevealZooms(dated: DatedItem[]): void {
   }
 }
 
-// How much three things delay a card while the user zooms in: a low significance, many moments nearby, and the moment's
-// position in the list. Only the ratio of these numbers matters.
+// While the user zooms in, the cards appear one after the other. These numbers say how much a card is delayed by a low
+// significance, by many moments nearby, and by the moment's position in the list. Only the ratio of the numbers
+// matters.
 const INSIGNIFICANCE_WEIGHT = 0.16
 const DENSITY_WEIGHT = 0.38
 const TURN_WEIGHT = 0.018
 
 /**
- * A moment with this many moments near it has the highest density, which is 1. Even more moments don't delay its card
- * any further.
+ * The card of a moment appears later if many other moments are near it. More than this many don't delay the card any
+ * further.
  */
 const FULL_DENSITY_COUNT = 32
 /**
- * The delay grows from each moment to the next, and starts again after this many moments. So the cards of neighbouring
- * moments don't appear at the same time.
+ * The delay grows with each successive moment. After this many moments, it begins at its lowest value again. So the
+ * cards of neighbouring moments don't appear at the same time.
  */
 const TURN_COUNT = 7
 

@@ -33,8 +33,9 @@ const CARD_GAP = 12
 /** The smallest distance between a card and the axis, in pixels. Below the axis, the dates need space. */
 const MIN_OFFSETS = { top: 28, bottom: 40 }
 /**
- * Distances between the cards and the axis, as fractions of the available height. Each card is connected to the axis by
- * a line. There are two distances, so that the lines of the far cards separate the close cards from each other.
+ * Distances between the cards and the axis, as fractions of the available height. Some cards are near the axis, and
+ * others are far from it. A line connects each card to the axis, and the lines of the far cards run between the near
+ * cards and separate them.
  */
 const HEIGHT_FRACTIONS = [0.24, 0.56, 0.56, 0.24] as const
 

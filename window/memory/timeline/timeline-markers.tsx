@@ -16,7 +16,9 @@ interface TimelineMarkersProps {
   onMoment: (id: string) => void
 }
 
-/** The markers on the axis. They share a single popover, because there can be many markers. */
+/**
+ * The markers on the axis. There can be many, so they share a single popover instead of creating one for each marker.
+ */
 export const TimelineMarkers = memo(function TimelineMarkers({
   markers,
   type,

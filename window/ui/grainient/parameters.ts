@@ -7,7 +7,7 @@ export interface GrainientParameters {
   warpSpeed: number
   /** A larger value gives a weaker warp, because the warp is divided by it. */
   warpAmplitude: number
-  /** The angle in degrees at which the colours blend. */
+  /** The direction in which one colour blends into the next, in degrees. */
   blendAngle: number
   blendSoftness: number
   /** How far the noise can turn the pattern, in degrees. */

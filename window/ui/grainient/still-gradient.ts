@@ -2,15 +2,16 @@ import { createPainter, type Painter } from './painter.ts'
 import type { GrainientParameters } from './parameters.ts'
 
 /**
- * The painter that draws all still gradients. They are then copied to their own canvases, because a browser allows a
- * page only a few WebGL contexts. The painter is released with the last gradient.
+ * The painter that draws all gradients without animation. Each finished picture is copied to the gradient's own canvas,
+ * because a browser allows a page only a few WebGL contexts. The painter is released when the last of these gradients
+ * is removed.
  */
 let sharedPainter: Painter | null = null
 let stillCount = 0
 
 /**
- * The gradients to draw, one in each frame. Without a graphics card, drawing 24 of them at once would block the page
- * for a quarter of a second.
+ * The gradients that wait to be drawn. Each frame draws only one of them. Without a graphics card, drawing 24 of them
+ * at once would block the page for a quarter of a second.
  */
 const paintQueue = new Set<() => void>()
 let isPaintScheduled = false
