@@ -105,9 +105,9 @@ export function createChangeLogInvalidator(cache: QueryClient) {
 }
 
 /**
- * Returns a function that returns the keys of the entry lists to refresh after some changes. If a day was added or
- * removed, the lists are refreshed at once. Smaller changes refresh them at most once in
- * `ENTRY_LIST_REFRESH_INTERVAL_MS`.
+ * Returns a function that decides which lists of entries are refreshed after some changes. If an entry was added,
+ * finished, reopened or deleted, they are refreshed at once. After other changes, such as new text, they are refreshed
+ * at most once in `ENTRY_LIST_REFRESH_INTERVAL_MS`.
  */
 function createEntryListThrottle(cache: QueryClient): (changes: ChangeLogRecord[]) => QueryKey[] {
   const listKeys = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
