@@ -29,7 +29,7 @@ export const LINES_WITH_SPECIAL_CHARACTERS = [
   // Dialogue and brackets
   '[Anna]: hello',
   '— ¿Vienes? — No, [sic](my own words here) [1][2]',
-  // Smileys
+  // Smileys with characters that have a meaning in Markdown
   'so :-) <3 >:-( ^_^ *_* ¯\\_(ツ)_/¯',
   // Other scripts
   '注意：明天去湖边，睡了5~6小时，周日7~8',

@@ -48,7 +48,7 @@ export function threadReferenceSyntaxToPlainText(text: string): string {
     .replace(INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN, '$2')
 }
 
-/** Gives each thread a key for markers: "T1" for the first one in the list, "T2" for the second. */
+/** Gives each thread a short key, such as "T1". In markers, it stands for the thread that a piece of text refers to. */
 export function buildMomentThreadReferences(threadRefs: string[]): { key: string; name: string }[] {
   return threadRefs.map((name, index) => ({ key: `T${index + 1}`, name }))
 }

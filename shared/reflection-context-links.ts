@@ -18,8 +18,8 @@ export const REFLECTION_CONTEXT_LINK_PREFIX = 'https://context.orvale.invalid/'
 export const MAX_REFLECTION_CONTEXT_SOURCES = 6
 
 /**
- * What a link refers to. A link to another reflection refers to one of its messages. If this message is a prompt, the
- * AI also reads the reply to it, and the other way round.
+ * What a link in a prompt refers to. A link to another reflection refers to one of its messages. The AI reads this
+ * message together with the reply to it, or with the prompt that it answers.
  */
 export type ReflectionContextLink =
   | { kind: 'moment' | 'thread'; id: string }

@@ -1,5 +1,6 @@
 /**
- * Creates reflections: chats with the AI, with questions about moments of the journal and replies that cite moments.
+ * Creates the reflections of a sample journal: chats with the AI, with made-up questions about moments, and replies that
+ * cite moments.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'

@@ -91,8 +91,8 @@ export function deleteRelationsByThreadId(threadId: string, now: string): number
 }
 
 /**
- * Deletes the relations of a moment or a thread. The analysis then updates the links to threads in the texts of the
- * affected moments.
+ * Deletes the relations of a moment or a thread. Also marks the affected moments, so that the analysis updates the links
+ * to threads in their texts.
  */
 function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string, now: string): number {
   const relations = getDatabase()

@@ -8,7 +8,7 @@ import { loggerConfig } from './config.ts'
 import { errorMessage, redactJsonErrors } from './error-message.ts'
 
 interface FormatOptions {
-  /** How many objects and lists contain this value. */
+  /** How deeply this value is nested in objects and lists. */
   depth?: number
   /** The objects and lists that contain this value. They are needed to detect circular references. */
   parents?: Set<object>

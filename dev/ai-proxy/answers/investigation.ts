@@ -117,7 +117,7 @@ function selectMomentsToRead(results: ToolResults, currentMoments: CurrentMoment
   return [...selectedIds].slice(0, MAX_MOMENTS_TO_READ)
 }
 
-/** Returns the moments that the program has sent, without those of the current entries. */
+/** Returns the results of the tool `get_moment`, without the moments of the current entries. */
 function readEarlierMoments(results: ToolResults, { current_moments }: Question): Analyzed<EarlierMoment>[] {
   const currentEntries = new Set(current_moments.map(({ entry_id }) => entry_id))
   const moments = (results.get('get_moment') ?? []) as EarlierMoment[]

@@ -28,7 +28,7 @@ const WORK_PATTERNS = [
   /\b(?:[Jj]ob|[Ww]ork|[Ww]orking|[Ii]nternship|[Ii]nterview|[Dd]ay|[Ww]eek|[Ss]hift) at (\p{Lu}[\p{L}&]+)(?!['’])/gu,
 ]
 
-/** What a new thread could be about. */
+/** A person, a kind of work or a topic that a new thread could be about. */
 type Subject = Pick<ThreadCandidate, 'name' | 'type' | 'isLasting'> & { searchWords: string[] }
 
 export function findThreadCandidates(texts: string[]): ThreadCandidate[] {

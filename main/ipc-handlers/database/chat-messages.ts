@@ -33,8 +33,8 @@ export function registerChatMessagesHandlers(): void {
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
-  // These handlers are also called while the journal is locked. So an invalid chat id causes the same error whether the
-  // journal is locked or not. If the id is valid, `requireChatInUnlockedJournal` checks that the journal is unlocked.
+  // These handlers are also called while the journal is locked. They check their arguments first, so an invalid chat id
+  // always causes the same error. Only then does `requireChatInUnlockedJournal` check that the journal is unlocked.
   handleEvenWhenLocked('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')
