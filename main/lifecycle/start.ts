@@ -26,6 +26,7 @@ import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { hasMandatoryAppUpdate, isUpdateInstallInProgress, setupDesktopAutoUpdater } from '../updater/app-update.ts'
 import { createWindow } from '../window/main-window.ts'
+import { forgetOwnSpellingWordsWhenLocked } from '../window/own-words.ts'
 import { dispatchDeepLink, extractDeepLinkArg } from './deep-links.ts'
 import { setupMetadataReporter } from './metadata-report.ts'
 import { followSystemTimeZone } from './time-zone.ts'
@@ -81,6 +82,7 @@ async function startServicesAndWindow(): Promise<void> {
   setFirstSyncChecker(hasSyncedOnce)
   setupIpcHandlers()
   startDatabaseMaintenance()
+  forgetOwnSpellingWordsWhenLocked()
   initSyncManager(getSyncConfig())
   analysisRequestPolicy.setConnectionCheck(refreshServiceStatus)
   initAnalysisManager(getAnalysisConfig())

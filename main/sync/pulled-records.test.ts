@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { getSyncConfig } from '#config/environment.ts'
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -7,7 +7,10 @@ import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { type LocalSyncRecord, type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
-import { getDatabase } from '../db/connection.ts'
+import { recomputeAppState, setDatabaseChecker } from '../app-state/app-state.ts'
+import { initUserCache } from '../caches/user-cache.ts'
+import { clearDEK } from '../crypto/unlocked-key.ts'
+import { getDatabase, isDatabaseInitialized } from '../db/connection.ts'
 import { findRunningAttemptId, markAnalysisRunning } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
@@ -33,7 +36,7 @@ import {
   resetSyncingToDirty,
   resetToDirtyBatch,
 } from './pushed-rows.ts'
-import { initSyncManager } from './sync-manager.ts'
+import { initSyncManager, shutdownSyncManager } from './sync-manager.ts'
 import { cleanUpAndNotifyAfterPull } from './work-after-pull.ts'
 
 useTestJournal()
@@ -550,8 +553,13 @@ test('pushes text that was written during a push afterwards, and does not mark i
 test('keeps no unconfirmed rows in memory after the journal was locked', () => {
   addRow('threads', { name: 'Ana', sync_status: 'dirty' })
   const [thread] = claimDirtyRowsForPush('threads', 1) as [LocalSyncRecord]
+  initUserCache()
+  setDatabaseChecker(isDatabaseInitialized)
+  recomputeAppState()
+  initSyncManager(getSyncConfig())
+  onTestFinished(shutdownSyncManager)
   expect(isOwnUnconfirmedPush(thread)).toBe(true)
-  initSyncManager(getSyncConfig()).stop()
+  clearDEK()
   expect(isOwnUnconfirmedPush(thread)).toBe(false)
 })
 

@@ -160,7 +160,13 @@ export class SyncManager {
       this.#restartUpgradeLater()
     }
     if (!wasAvailable && this.#syncAvailable) this.#evaluateAndStartSync()
+    this.#forgetRowsAfterLock()
     this.#notifyStatusChange()
+  }
+
+  /** Locking the journal doesn't end a running cycle, which still needs the unconfirmed rows. */
+  #forgetRowsAfterLock() {
+    if (!isUnlocked() && !this.#activeRun) forgetUnconfirmedVersions()
   }
 
   /** Cancels a running journal update. The update starts again as soon as sync is available. */
@@ -328,6 +334,7 @@ export class SyncManager {
     if (result.success) this.#handleSuccess(mode)
     else if (mode === 'normal' && result.outcome === 'partial') this.#handlePartialResult(result)
     else this.#handleFailure(result)
+    this.#forgetRowsAfterLock()
     this.#notifyStatusChange()
     if (mode === 'normal' && isCompleteExceptImages(result)) syncCompleted.emit(result)
     // Wait until `#trackCycle` has cleared `#activeCycle`. Before that, no new cycle can start.
