@@ -67,7 +67,7 @@ function readActivities(fromDate: DayKey, toDate: DayKey): Activity[] {
       select id, chat_id, role, message_kind, updated_at from chat_messages
       where ${HAS_ANY_SYNC_STATUS} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
     .all(startTime, endTime)
-    .map((message) => ({ ...message, date: toDayKey(new Date(message.updated_at)) }))
+    .map((message) => Object.assign(message, { date: toDayKey(new Date(message.updated_at)) }))
 }
 
 /**
