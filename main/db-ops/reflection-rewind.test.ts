@@ -6,6 +6,7 @@ import { appendMessage, getMessagesByChatId } from './chat-messages.ts'
 import { getChatSummary, setChatSummary } from './chats.ts'
 import { getReflectionAttention, markReflectionAnswerUnseen } from './reflection-attention.ts'
 import { commitRewind, getRewind, restoreRewind, stageRewind, updateRewindDraft } from './reflection-rewind.ts'
+import { readUnsentMessage } from './unsent-messages.ts'
 
 useTestJournal()
 
@@ -41,6 +42,7 @@ test('replaces a question and its reply, even if the old reply has been pushed i
   expect(sent).toMatchObject({ content: 'new', model: 'm', role: 'user', sync_status: 'dirty' })
   expect(sent.updated_at > later).toBe(true)
   expect(listContents(chatId)).toEqual(['first', 'new'])
+  expect(readUnsentMessage(chatId)).toBe('half a sentence')
   expect([getRewind(chatId), getReflectionAttention(chatId), getChatSummary(chatId)?.summary]).toEqual([
     null,
     null,
@@ -63,6 +65,7 @@ test('does not delete messages if the conversation has continued on another devi
   expect(() => commitRewind(chatId, prompt, 'new', 'm')).toThrow(changed)
   getDatabase().prepare('update chat_messages set deleted_at = updated_at where id = ?').run(newReply)
   expect(restoreRewind(chatId)).toEqual({ draft: 'draft' })
+  expect(readUnsentMessage(chatId)).toBe('draft')
   expect(() => restoreRewind(chatId)).toThrow('Rewound message is no longer available')
   expect(listContents(chatId)).toEqual(['first', 'old', 'answer'])
 })

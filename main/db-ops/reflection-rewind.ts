@@ -15,6 +15,7 @@ import {
   requireLiveChat,
 } from './chat-messages.ts'
 import { insertStoredRow, nextWriteTime, notifyLocalWrite } from './records.ts'
+import { saveUnsentMessage } from './unsent-messages.ts'
 
 const MESSAGE_UNAVAILABLE = 'Rewound message is no longer available'
 const EXCERPT_UNAVAILABLE = 'Entry excerpt is no longer available'
@@ -108,13 +109,18 @@ export function restoreRewind(chatId: string): { draft: string } {
     requireLiveChat(chatId)
     const row = findRewindRow(chatId)
     if (!row) throw new Error(MESSAGE_UNAVAILABLE)
-    deleteRewindRow(chatId)
+    endRewind(row)
     return { draft: row.previous_draft }
   })()
 }
 
-function deleteRewindRow(chatId: string): void {
-  getDatabase().prepare('delete from reflection_rewind_state where reflection_id = ?').run(chatId)
+/**
+ * Deletes the state of a rewind. Stores the text that the user was typing before as unsent text again, so that it isn't
+ * lost if the program ends before the page does this.
+ */
+function endRewind({ reflection_id, previous_draft }: ReflectionRewindRow): void {
+  getDatabase().prepare('delete from reflection_rewind_state where reflection_id = ?').run(reflection_id)
+  saveUnsentMessage({ reflection_id, text: previous_draft })
 }
 
 /** Replaces the last question and its replies by the new question. */
@@ -130,7 +136,7 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
     deleteMessagesAndSummary(chatId, replacedMessages, now)
     deleteAttentionMarks(chatId, replacedMessages)
     const newPrompt = insertMessage({ chatId, role: 'user', content, messageKind, model }, now)
-    deleteRewindRow(chatId)
+    endRewind(rewind)
     return newPrompt
   })()
   notifyLocalWrite('reflection rewind')
