@@ -31,7 +31,8 @@ export class StoredContent {
    * stored them.
    */
   handleRejected(content: string): void {
-    this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
+    const index = this.#unconfirmedContents.lastIndexOf(content)
+    if (index !== -1) this.#unconfirmedContents.splice(index, 1)
   }
 
   /**
