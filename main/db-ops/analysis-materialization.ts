@@ -32,6 +32,7 @@ import { deleteMomentsByEntryId } from './moments.ts'
 import { createQuotesForMoment } from './quotes.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
 import { writeAnalysisCheckpoint } from './staged-analysis.ts'
+import { getDatesOfThread } from './threads.ts'
 
 const MAX_QUOTES_PER_MOMENT = 3
 
@@ -189,19 +190,10 @@ function applyRenames({ newThreads, curation }: PreparedMaterialization, affecte
   for (const { threadId, name } of curation.renames) {
     if (!findLiveThread.get(threadId))
       throw new AnalysisInputChangedError('Renamed thread changed before materialization')
-    for (const date of getActiveThreadDates(threadId)) affectedDates.add(date)
+    for (const date of getDatesOfThread(threadId)) affectedDates.add(date)
     updateRow('threads', threadId, { name: capitalized(name) }, now)
   }
   return curation.renames.map(({ threadId }) => threadId)
-}
-
-function getActiveThreadDates(threadId: string): DayKey[] {
-  return getDatabase()
-    .prepare<[string], DayKey>(`
-      select distinct date from moments where deleted_at is null
-        and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
-    .pluck()
-    .all(threadId)
 }
 
 /**

@@ -53,6 +53,11 @@ function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
     .all(threadId)
 }
 
+/** Returns the days that have live moments of a thread. */
+export function getDatesOfThread(threadId: string): DayKey[] {
+  return getDatabase().prepare<[string], DayKey>(`select distinct date ${FROM_LINKED_MOMENTS}`).pluck().all(threadId)
+}
+
 export function getAllThreads({ type, limit }: { type?: string; limit?: number } = {}): Thread[] {
   return getDatabase()
     .prepare<{ type: string | null; limit: number }, Thread>(`
@@ -74,7 +79,7 @@ export function updateThread(id: string, change: ThreadChange): ThreadRow | unde
 export function softDeleteThread(id: string): { relationsDeleted: number } {
   const now = nextWriteTime()
   const { relationsDeleted, staleMonths } = getDatabase().transaction(() => {
-    const dates = getDatabase().prepare<[string], DayKey>(`select distinct date ${FROM_LINKED_MOMENTS}`).pluck().all(id)
+    const dates = getDatesOfThread(id)
     if (tombstone('threads', [id], now) === 0) throw new Error('Thread not found')
     const relationsDeleted = deleteRelationsByThreadId(id, now)
     deletePinsAndImageLinksOfThreads([id], now)

@@ -9,6 +9,7 @@ import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { markSynthesesStaleOnThisDevice, notifySynthesisWorkAvailable } from '../db-ops/chapter-staleness.ts'
 import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content-migration.ts'
+import { getDatesOfThread } from '../db-ops/threads.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { findMissingParents } from './foreign-keys.ts'
 import { mergeRecord } from './merge-record.ts'
@@ -120,17 +121,8 @@ function findDaysOfRow(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
     case 'moments':
       return [String(row.date)]
     case 'threads':
-      return findDaysOfThread(row.id)
+      return getDatesOfThread(row.id)
     default:
       return []
   }
-}
-
-function findDaysOfThread(threadId: string): DayKey[] {
-  return getDatabase()
-    .prepare<[string], DayKey>(`
-      select distinct date from moments where deleted_at is null
-        and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
-    .pluck()
-    .all(threadId)
 }
