@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getSyncConfig } from '#config/environment.ts'
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
@@ -29,13 +31,7 @@ import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findThreadIdsWithDueProfile } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { applyPulledRecords } from './pulled-records.ts'
-import {
-  claimDirtyRowsForPush,
-  isOwnUnconfirmedPush,
-  markSyncedBatch,
-  resetSyncingToDirty,
-  resetToDirtyBatch,
-} from './pushed-rows.ts'
+import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
 import { initSyncManager, shutdownSyncManager } from './sync-manager.ts'
 import { cleanUpAndNotifyAfterPull } from './work-after-pull.ts'
 
@@ -550,17 +546,30 @@ test('pushes text that was written during a push afterwards, and does not mark i
   expect(claimDirtyRowsForPush('entries', 100)).toMatchObject([{ content: createText('a Up. | b Rain.') }])
 })
 
-test('keeps no unconfirmed rows in memory after the journal was locked', () => {
-  addRow('threads', { name: 'Ana', sync_status: 'dirty' })
-  const [thread] = claimDirtyRowsForPush('threads', 1) as [LocalSyncRecord]
+test('after locking, no unconfirmed row is in memory, but a later local change still wins', async () => {
+  const id = addRow('threads', { name: 'Ana', sync_status: 'dirty' })
+  const claimThread = () => {
+    const [thread] = claimDirtyRowsForPush('threads', 1) as [LocalSyncRecord]
+    return { pushed: new WeakRef(thread), pulled: { ...thread, updated_at: FAR_FUTURE } }
+  }
+  const { pushed, pulled } = claimThread()
+  updateThread(id, { name: 'Anna' })
   initUserCache()
   setDatabaseChecker(isDatabaseInitialized)
   recomputeAppState()
   initSyncManager(getSyncConfig())
   onTestFinished(shutdownSyncManager)
-  expect(isOwnUnconfirmedPush(thread)).toBe(true)
   clearDEK()
-  expect(isOwnUnconfirmedPush(thread)).toBe(false)
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc')
+  await vi.waitFor(() => {
+    collectGarbage()
+    const isInMemory = pushed.deref() !== undefined
+    expect(isInMemory).toBe(false)
+  })
+  resetSyncingToDirty() // the backend's confirmation was lost
+  await pullRow('threads', pulled)
+  expect(findRow('threads', id)).toMatchObject({ name: 'Anna', sync_status: 'dirty' })
 })
 
 test('marks rows as dirty again that could not be pushed, but not the confirmed ones', () => {

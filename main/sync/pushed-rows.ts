@@ -3,6 +3,7 @@
  * its push, the row becomes dirty again. When the backend confirms the pushed version, such a row stays dirty.
  */
 
+import { createHash, randomUUID } from 'node:crypto'
 import { fromStoredRow } from '#db/records/stored.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
@@ -26,22 +27,41 @@ const idsBeingPushed = new Set<string>()
  *
  * For days, the table `unsynced_days` contains the pushed text instead.
  */
-const unconfirmedVersions = new Map<string, LocalSyncRecord>()
+const unconfirmedVersions = new Map<string, { values: Record<string, unknown>; isHashed: boolean }>()
+
+/** Random, so that nobody can find the hash of a name in a prepared list. */
+const HASH_SALT = randomUUID()
 
 /**
- * Forgets the pushed versions that the backend hasn't confirmed. Call this when the journal is locked, because these
- * versions are in memory without encryption.
+ * Replaces the values of the unconfirmed versions by hashes. Call this when the journal is locked: the values are in
+ * memory without encryption. A hash can't be read, but the program still recognises its own version by it.
  */
-export const forgetUnconfirmedVersions = () => unconfirmedVersions.clear()
+export function hashUnconfirmedVersions(): void {
+  for (const [id, { values, isHashed }] of unconfirmedVersions) {
+    if (!isHashed) unconfirmedVersions.set(id, { values: hashValues(values), isHashed: true })
+  }
+}
+
+function hashValues(row: Record<string, unknown>): Record<string, unknown> {
+  const hashes = Object.entries(row).map(([column, value]) => {
+    const hash = createHash('sha256').update(`${HASH_SALT}${JSON.stringify(value)}`)
+    return [column, hash.digest('base64')]
+  })
+  return Object.fromEntries(hashes)
+}
 
 /** Returns whether a pulled row is a version that this device has pushed without getting a confirmation. */
 export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
   const pushed = unconfirmedVersions.get(pulled.id)
-  return pushed !== undefined && hasSameValues(pulled, pushed)
+  if (!pushed) return false
+  return hasSameValues(pushed.isHashed ? hashValues(pulled) : pulled, pushed.values)
 }
 
 /** Ignores `updated_at`, because the backend sets it when it stores a row. */
-export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row: LocalSyncRecord): boolean {
+export function hasSameValues(
+  { updated_at: _, ...pulled }: Record<string, unknown>,
+  row: Record<string, unknown>,
+): boolean {
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
 
@@ -110,7 +130,7 @@ function rememberPushedTexts(entryIds: string[]) {
  * can then recognise it as its own.
  */
 function rememberPushedVersions(rows: LocalSyncRecord[]) {
-  for (const row of rows) unconfirmedVersions.set(row.id, row)
+  for (const row of rows) unconfirmedVersions.set(row.id, { values: row, isHashed: false })
 }
 
 /** Returns the fields that this device couldn't decrypt, by row id. */

@@ -28,7 +28,7 @@ import { onLocalWrite } from '../db-ops/records.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { forgetUnconfirmedVersions } from './pushed-rows.ts'
+import { hashUnconfirmedVersions } from './pushed-rows.ts'
 import {
   canAnalyzeAfterSync,
   getFailedTables,
@@ -146,7 +146,7 @@ export class SyncManager {
     this.#lastSyncWasPartial = false
     this.#analysisSyncReady = false
     this.#cancelCycle()
-    forgetUnconfirmedVersions()
+    hashUnconfirmedVersions()
     this.#notifyStatusChange()
   }
 
@@ -160,13 +160,13 @@ export class SyncManager {
       this.#restartUpgradeLater()
     }
     if (!wasAvailable && this.#syncAvailable) this.#evaluateAndStartSync()
-    this.#forgetRowsAfterLock()
+    this.#hashRowsAfterLock()
     this.#notifyStatusChange()
   }
 
-  /** Locking the journal doesn't end a running cycle, which still needs the unconfirmed rows. */
-  #forgetRowsAfterLock() {
-    if (!isUnlocked() && !this.#activeRun) forgetUnconfirmedVersions()
+  /** Waits for the end of a running cycle. Locking doesn't end it, so it can still push more rows. */
+  #hashRowsAfterLock() {
+    if (!isUnlocked() && !this.#activeRun) hashUnconfirmedVersions()
   }
 
   /** Cancels a running journal update. The update starts again as soon as sync is available. */
@@ -334,7 +334,7 @@ export class SyncManager {
     if (result.success) this.#handleSuccess(mode)
     else if (mode === 'normal' && result.outcome === 'partial') this.#handlePartialResult(result)
     else this.#handleFailure(result)
-    this.#forgetRowsAfterLock()
+    this.#hashRowsAfterLock()
     this.#notifyStatusChange()
     if (mode === 'normal' && isCompleteExceptImages(result)) syncCompleted.emit(result)
     // Wait until `#trackCycle` has cleared `#activeCycle`. Before that, no new cycle can start.
