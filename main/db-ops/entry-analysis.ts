@@ -9,7 +9,7 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getActiveUserId, getDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './chapter-staleness.ts'
-import { invalidateEntryThreadSummaries, invalidateMomentThreadSummaries } from './invalidation.ts'
+import { invalidateEntryThreadSummaries, invalidateThreadSummariesDuringPull } from './invalidation.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
 import { clearReservations, RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
@@ -186,7 +186,7 @@ export function deleteUnsyncedMoments(entryId: string, now: string): void {
     .all(entryId)
   if (momentIds.length === 0) return
   const threadIds = momentIds.flatMap((id) => getLinkedThreadIds('moment_id', id))
-  for (const id of momentIds) invalidateMomentThreadSummaries(id, now)
+  invalidateThreadSummariesDuringPull(threadIds)
   tombstoneRowsBy('relations', 'moment_id', momentIds, now)
   deleteMoments(momentIds, now)
   deleteOrphanedThreads(threadIds, now)

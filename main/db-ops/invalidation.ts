@@ -26,6 +26,18 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
     .run(now, id)
 }
 
+/**
+ * Deletes the summaries of threads during a pull. The threads keep their `updated_at`: if another device has renamed or
+ * deleted one of them, that change is pulled next, and must not lose against this one.
+ */
+export function invalidateThreadSummariesDuringPull(threadIds: string[]): void {
+  getDatabase()
+    .prepare(`
+      update threads set summary = null, sync_status = 'dirty'
+      where deleted_at is null and id in (select value from json_each(?))`)
+    .run(JSON.stringify(threadIds))
+}
+
 const NEXT_ENRICHMENT_SCOPE = "case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end"
 
 /**

@@ -4,6 +4,7 @@ import type { ThreadRow } from '#db/records/memory.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
 import { onSynthesisWorkAvailable } from './chapter-staleness.ts'
+import { deleteUnsyncedMoments } from './entry-analysis.ts'
 import { findThreads, getThreadBrowseRows, getThreadsByIdsForGraph } from './thread-lists.ts'
 import { deleteOrphanedThreads, getAllThreads, getThreadDetailById, softDeleteThread, updateThread } from './threads.ts'
 
@@ -134,4 +135,19 @@ test('changes only the given fields of a thread', () => {
   expect(getAllThreads().map(({ type }) => type)).toEqual(['HEALTH', 'WORK'])
   expect(getAllThreads({ type: 'WORK', limit: 1 })).toHaveLength(1)
   expect(getThreadsByIdsForGraph([id])).toEqual([{ id, name: 'Slow running', type: 'HEALTH', summary: null }])
+})
+
+test('a pull that deletes moments does not make their thread newer than a rename on another device', () => {
+  const updated_at = '2026-01-01T00:00:00.000Z'
+  const id = addThread({ name: 'Running', summary: 'A run', updated_at }, ['2026-02-01', '2026-02-02'])
+  const entryId = getDatabase()
+    .prepare<[], string>("select id from entries where entry_date = '2026-02-01'")
+    .pluck()
+    .get()
+  getDatabase().prepare("update moments set sync_status = 'dirty'").run()
+
+  deleteUnsyncedMoments(String(entryId), NOW)
+
+  const thread = getDatabase().prepare('select * from threads where id = ?').get(id)
+  expect(thread).toMatchObject({ summary: null, sync_status: 'dirty', updated_at, deleted_at: null })
 })
