@@ -59,7 +59,7 @@ export function toChapterMoments({ moments, threads }: ChapterSources): ChapterM
       key: moment.citation_key,
       date: moment.date,
       name,
-      nameInSentence: name && adaptNameToSentence(name, `${properNames}. ${text}`),
+      nameInSentence: name && adaptNameToSentence(name, text, properNames),
       text,
       sentences,
       analyzedText: analyzeText([moment.name, text].join('\n')),

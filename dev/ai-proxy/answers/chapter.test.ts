@@ -88,6 +88,12 @@ test('keeps the capital letter of a name within a sentence, and the meaning of "
   expect(scene?.paragraphs.join()).toContain('[the floor is done]')
 })
 
+test('keeps the capital letter of a German noun, also if a thread has an English name', () => {
+  const moments = [['04', 'Streit mit Markus', 'Streit mit Markus wegen des Geldes.']]
+  const [scene] = writeChapter(moments, ['My thesis notes'], 1).scenes
+  expect(scene?.paragraphs.join()).toContain('[Streit mit Markus]')
+})
+
 test.each([
   ['one scene', [['04', 'Rain', 'Rain.']], [], 1],
   ['two scenes', [['04', 'Rain', 'Rain.']], [], 2],

@@ -20,6 +20,7 @@ test.each([
   ['Was war am 24.12.?', 'get_entry_by_date', { date: '2026-12-24' }],
   ['What did I do on Dec 24?', 'get_entry_by_date', { date: '2026-12-24' }],
   ['How was running last week?', 'find_moments', { query: 'running', from: '2027-03-29', to: '2027-04-04' }],
+  ['How was running this weekend?', 'find_moments', { query: 'running', from: '2027-04-10', to: '2027-04-11' }],
   [
     'Was war am letzten Wochenende im März mit Ana?',
     'find_moments',

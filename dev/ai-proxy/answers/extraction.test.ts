@@ -140,6 +140,7 @@ test.each([
   ['Up at 7. I ran with M. My legs hurt.', 'Up at 7. You ran with M. Your legs hurt.'],
   ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
   ['Halloween. Rose came as a lighthouse.', 'Halloween. Rose came as a lighthouse.'],
+  ['Monday. Rose came as a lighthouse.', 'Rose came as a lighthouse.'],
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
 ])('writes a summary that speaks to the writer: %s', (page, summary) => {
   expect(extractMoments(page)[0]?.summary).toBe(summary)

@@ -146,10 +146,15 @@ function findWeek(question: string, today: DayKey): Period | null {
   if (/last weekend|letzte[ns] wochenende|week-?end dernier|上周末/i.test(question)) {
     return { from: daysBefore(lastSunday, 1), to: lastSunday }
   }
+  if (/this weekend|ce week-?end/i.test(question)) {
+    // From Monday to Friday, this means the weekend that has just passed.
+    const lastSaturday = daysBefore(today, (weekdayOf(today) + 1) % 7)
+    return { from: lastSaturday, to: daysBefore(lastSaturday, -1) }
+  }
   if (/last week|letzte woche|semaine dernière|上周/i.test(question)) {
     return { from: daysBefore(lastSunday, 6), to: lastSunday }
   }
-  if (/this week(?!end)|diese woche|cette semaine|这周(?!末)/i.test(question)) {
+  if (/this week|diese woche|cette semaine|这周(?!末)/i.test(question)) {
     return { from: daysBefore(lastSunday, -1), to: today }
   }
   return null

@@ -40,12 +40,17 @@ const removeObjects = (name: string) => name.replace(/ (?:me|us)(?= (?!to ))/g, 
 /**
  * Changes the first letter of a moment's name to lower case, for use within a sentence: "On 4 January, first run of the
  * year". Proper names keep their capital: "On 4 January, Petra shut her door".
+ *
+ * `properNames` may contain more names, each after a comma. They aren't part of `content`, because they would distort
+ * the detection of its language.
  */
-export function adaptNameToSentence(name: string, content: string): string {
+export function adaptNameToSentence(name: string, content: string, properNames: string): string {
   const [firstWord = ''] = name.split(/\s/, 1)
   const [normalizedWord = ''] = normalizedWords(firstWord)
   const isProperName =
-    isFirstName(normalizedWord) || ALWAYS_CAPITALIZED.test(firstWord) || isCapitalizedWithinSentence(firstWord, content)
+    isFirstName(normalizedWord) ||
+    ALWAYS_CAPITALIZED.test(firstWord) ||
+    isCapitalizedWithinSentence(firstWord, `${properNames}. ${content}`)
   const keepsCapital = isProperName || (detectLanguage(content) === 'de' && looksLikeGermanNoun(firstWord, content))
   return keepsCapital ? name : uncapitalize(name)
 }

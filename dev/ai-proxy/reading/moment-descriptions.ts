@@ -3,7 +3,7 @@ import { startsWithDiaryVerb } from '../words/sentence-starts.ts'
 import { findFeelings, QUOTATION } from './feelings.ts'
 import { detectLanguage } from './language.ts'
 import { isHeading, isListItem, markdownToText } from './markdown.ts'
-import { findMomentName, nameFromHeading } from './moment-names.ts'
+import { findMomentName, isOnlyDateOrTime, nameFromHeading } from './moment-names.ts'
 import { capitalize, joinSentences, normalizedWords, splitIntoSentences, truncateAtWord, uncapitalize } from './text.ts'
 
 /** Maximum length of a summary. The program accepts slightly longer ones. */
@@ -75,10 +75,15 @@ function selectSummarySentences(sentences: string[], nameIndex: number): string 
   return addSentenceIfItFits(summary, outcome)
 }
 
-/** Returns whether the sentence before is very short, and therefore probably a title: "Dentist. Root canal." */
+/**
+ * Returns whether the sentence before is very short, and therefore probably a title: "Dentist. Root canal." A date or a
+ * time, as in "Monday. Root canal.", is no title.
+ */
 function hasTitleBefore(sentences: string[], index: number): boolean {
   const sentenceBefore = sentences[index - 1] ?? ''
-  return /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
+  const wordCount = normalizedWords(sentenceBefore).length
+  const isShort = wordCount > 0 && wordCount < 3
+  return isShort && /[.!。！]$/.test(sentenceBefore) && !isOnlyDateOrTime(sentenceBefore)
 }
 
 function addSentenceIfItFits(summary: string, sentence = ''): string {

@@ -68,7 +68,7 @@ const LEADING_TIME = new RegExp(`^${START_TIME}(?:${END_TIME})?(?:${TIME_UNIT})?
 export const removeLeadingTime = (text: string) => text.replace(LEADING_TIME, '')
 
 /** Returns whether a text is only a date or a time, such as "Monday", "4 January" or "Evening". */
-function isOnlyDateOrTime(text: string): boolean {
+export function isOnlyDateOrTime(text: string): boolean {
   const words = normalizedWords(text)
   return words.length > 0 && words.every((word) => isDateWord(word) || timesOfDay.has(word) || /^\d+$/.test(word))
 }
