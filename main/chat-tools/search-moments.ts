@@ -1,4 +1,4 @@
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createEmbeddings, formatMomentEmbeddingQuery } from '#services/ai/embeddings.ts'
 import { isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -59,19 +59,19 @@ export async function searchMomentsByQuery(
   const queryVector = canUseSemanticSearch
     ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
     : null
-  // Right after a network response, the first call of `yieldToEventLoop` returns without letting other events run. So
+  // Right after a network response, the first call of `nextTurn` returns without letting other events run. So
   // make one extra call here. The later calls, between the slow steps, then let other events run.
-  await yieldToEventLoop()
+  await nextTurn()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getMomentsInScope(scope)
-  await yieldToEventLoop()
+  await nextTurn()
   const semanticRanking = queryVector
     ? await trySearchMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments), context)
     : null
-  await yieldToEventLoop()
+  await nextTurn()
   const ftsRanking =
     requested !== 'semantic' ? await trySearchMethod('fts', () => rankMomentsByFts(query, moments), context) : null
-  await yieldToEventLoop()
+  await nextTurn()
 
   const { retrieval, ranking } = combineRankings(semanticRanking, ftsRanking)
   const pageRowIds = Array.from(ranking.slice(offset, offset + limit), (place) => moments.rowIds[place] as number)

@@ -1,4 +1,4 @@
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DayKey } from '#shared/day-key.ts'
 import { getDatabase } from '../db/connection.ts'
 import { dateScopeSql, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
@@ -19,7 +19,7 @@ export async function findMatchingEntries(request: SearchRequest): Promise<Searc
     const batch = days.slice(start, start + DAYS_PER_BATCH)
     if (isPageComplete([...request.known, ...hits], batch[0] as DayKey, request)) break
     hits.push(...findEntriesOfDays(batch, request.term, pattern))
-    await yieldToEventLoop()
+    await nextTurn()
   }
   return hits
 }

@@ -3,7 +3,7 @@
  * runs again for each page, so results can move if the journal changes in the meantime.
  */
 
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { cutText } from '#shared/cut-text.ts'
 import type { SearchOptions, SearchPage } from '#shared/search.ts'
 import { getActiveUserId } from '../db/connection.ts'
@@ -91,7 +91,7 @@ async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Pro
   for (const { kind, rank, find } of SOURCES) {
     if (!kinds.includes(kind) || !canBeOnPage(rank, hits, request)) continue
     hits.push(...(await find({ ...request, known: hits })))
-    await yieldToEventLoop()
+    await nextTurn()
   }
   return selectPageHits(hits, request)
 }

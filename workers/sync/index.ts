@@ -29,13 +29,13 @@ const log = createLogger('SyncWorker')
 const port = openWorkerPort<FromSyncWorker, ToSyncWorker>()
 if (!port) throw new Error('The sync worker needs the main process that starts it')
 
-const { journal, handleResponse: handleAnswer } = createJournalClient(port.postMessage)
+const { journal, handleResponse } = createJournalClient(port.postMessage)
 let accessToken = ''
 
 port.onMessage((message) => {
   if (message.type === 'start') void runAndExit(message.payload)
   else if (message.type === 'token') accessToken = message.accessToken
-  else handleAnswer(message)
+  else handleResponse(message)
 })
 
 async function runAndExit(init: SyncWorkerInit): Promise<void> {

@@ -58,5 +58,5 @@ export function createJournalClient(postRequest: (request: SyncDatabaseRequest) 
       return (...args: unknown[]) => sendRequest(method as keyof SyncDatabase, args)
     },
   })
-  return { journal, handleResponse: handleResponse }
+  return { journal, handleResponse }
 }

@@ -143,9 +143,9 @@ interface NewEntryChatScreenProps {
  * The composer for the first message of a reflection that is shown beside a day. The text begins with a mention of the
  * day's entry.
  */
-export function NewEntryChatScreen({ entry, initialText: written, onWrite }: NewEntryChatScreenProps) {
+export function NewEntryChatScreen({ entry, initialText, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
-  const [text, setText] = useState(written)
+  const [text, setText] = useState(initialText)
   const { submit, isSubmitting, error, clearError } = usePromptSubmission(async (prompt) => {
     await entry.onSubmit(prompt, settings)
     return false
@@ -153,7 +153,7 @@ export function NewEntryChatScreen({ entry, initialText: written, onWrite }: New
 
   const mention = entry.id && createEntryMention(entry.id, entry.date)
   // Add the mention only once. A user who removes it wants to ask without the entry.
-  const addedMention = useRef(written && mention)
+  const addedMention = useRef(initialText && mention)
   useEffect(() => {
     if (!mention || mention === addedMention.current) return
     addedMention.current = mention
