@@ -155,14 +155,20 @@ export interface DeletedAnalysisResults {
 
 /**
  * Deletes everything that the analysis has made from these entries, and threads that have no moments left. Call this
- * inside a transaction.
+ * inside a transaction. Set `isDuringPull` if the threads themselves may not have been pulled yet.
  */
-export function deleteAnalysisResults(entries: AnalysisEntry[], now: string): DeletedAnalysisResults {
+export function deleteAnalysisResults(
+  entries: AnalysisEntry[],
+  now: string,
+  { isDuringPull = false } = {},
+): DeletedAnalysisResults {
   const threadIds = new Set<string>()
   const deleted = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
   for (const { entryId } of entries) {
-    for (const threadId of getLinkedThreadIds('entry_id', entryId)) threadIds.add(threadId)
-    invalidateEntryThreadSummaries(entryId, now)
+    const linkedThreadIds = getLinkedThreadIds('entry_id', entryId)
+    for (const threadId of linkedThreadIds) threadIds.add(threadId)
+    if (isDuringPull) invalidateThreadSummariesDuringPull(linkedThreadIds)
+    else invalidateEntryThreadSummaries(entryId, now)
     // Don't call `deleteRelationsByMomentId` here. It would also mark the moments for an update by the AI, although
     // they are deleted next.
     deleted.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)

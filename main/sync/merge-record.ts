@@ -120,7 +120,8 @@ function mergeIntoDuplicate(table: SyncedTable, duplicateId: string, record: Pul
  */
 function replaceAnalysisOfSameDay(record: PulledRecord) {
   const entryId = String(record.row.entry_id)
-  deleteAnalysisResults([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
+  const entry = { entryId, entryDate: getEntryDateById(entryId) ?? '' }
+  deleteAnalysisResults([entry], nextWriteTime(), { isDuringPull: true })
   insertPulledRow('entry_analysis', record)
 }
 

@@ -362,6 +362,19 @@ test('leaves a day to the device on which it was finished, but only for a while'
   expect(getPendingIds(), 'when the other device has not analysed it in time').toEqual([id])
 })
 
+test('keeps a rename of a thread if two devices have analysed the same day', async () => {
+  const entry_id = addRow('entries', { is_finished: true })
+  addRow('entry_analysis', { entry_id })
+  const thread_id = addRow('threads', { name: 'Sailing', updated_at: LONG_AGO })
+  for (const entry of [entry_id, addRow('entries', { entry_date: '2026-01-05' })]) {
+    addRow('relations', { entry_id: entry, thread_id, moment_id: addRow('moments', { entry_id: entry }) })
+  }
+  const renamedAt = new Date(Date.now() - 60_000).toISOString()
+  await pullRow('entry_analysis', { entry_id, version: 1, status: 'done' })
+  await pullRow('threads', { id: thread_id, name: 'Boats', updated_at: renamedAt })
+  expect(findRow('threads', thread_id)).toMatchObject({ name: 'Boats', deleted_at: null })
+})
+
 test('writes no new thread profile because of a push', () => {
   const entry_id = addRow('entries', { is_finished: true })
   const moment_id = addRow('moments', { entry_id })
